@@ -1,0 +1,1 @@
+#include "adt/types.h"
