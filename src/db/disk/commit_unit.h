@@ -1,0 +1,57 @@
+// What one statement changes in one database: all of it lasts, or nothing.
+//
+// A row lives in two trees for each column. A unit ends the operations on all of them with one
+// journal record, so a killed process leaves a statement whole or absent.
+//
+//   commit_unit unit(database);          // after the statement has taken its locks
+//   ... table operations ...
+//   if (!unit.commit()) ...              // disk full: everything is as it was before
+//
+// Units nest: one that is opened while this thread has another open on the same database only joins
+// it. Its commit says whether all went well so far, its end changes nothing; the outermost unit
+// decides. Table operations open a unit of their own, so they are safe without one around them.
+
+#pragma once
+
+#include "adt/types.h"
+#include "adt/vector.h"
+
+namespace vor::db::disk {
+
+class db;
+struct tab_fd;
+
+class commit_unit {
+public:
+    enum class kind {
+        divisible,  // a long import may end it between two rows
+        whole,      // atomic execution: checkpoint() does nothing
+    };
+
+    explicit commit_unit(db& database, kind k = kind::divisible);
+    ~commit_unit();  // drops what was not committed
+    commit_unit(const commit_unit&) = delete;
+    commit_unit& operator=(const commit_unit&) = delete;
+
+    // The columns are about to be changed. Joining one again costs next to nothing.
+    void join(const adt::vector<tab_fd*>& columns);
+    void join(tab_fd& column);
+
+    // False: a write failed, everything since the unit began (or its last checkpoint) was taken
+    // back.
+    [[nodiscard]] bool commit();
+
+    // Commits and goes on, when enough has gathered. To be called between two rows.
+    [[nodiscard]] bool checkpoint();
+
+    // Takes everything back. A joined unit has the outermost one do it at its end.
+    void drop();
+
+private:
+    struct work;  // what the outermost unit keeps for all that joined it
+    db& database;
+    work* shared;
+    bool outermost;
+};
+
+}  // namespace vor::db::disk

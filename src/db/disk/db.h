@@ -1,0 +1,92 @@
+// The database: a directory with a catalogue of tables, one directory for each table, and the
+// journal.
+//
+// One process opens a database at a time. Its lock belongs to the statements: exclusive to create
+// or drop a table and to write a backup, shared for everything else. Operations here take no lock
+// but in close().
+
+#pragma once
+
+#include <memory>
+#include <shared_mutex>
+
+#include "adt/map.h"
+#include "adt/vector.h"
+#include "adt/xstring.h"
+
+namespace vor::disk_adt {
+class journal;
+}
+
+namespace vor::db::disk {
+
+using adt::string::xstring;
+
+class catalogue;
+class tab;
+
+class db {
+public:
+    // Opens or creates the directory, after repairing what an earlier process left unfinished.
+    explicit db(const xstring& path);
+    ~db();
+    db(const db&) = delete;
+    db& operator=(const db&) = delete;
+
+    mutable std::shared_mutex lock;
+
+    // False: the constructor has said why. Such an object holds no table and refuses every change.
+    bool is_open() const;
+    void close();  // takes the lock; the directory stays locked for other processes until the
+                   // object ends
+    const xstring& path() const { return dir; }
+
+    // ---- Tables
+
+    tab* tab_of(const xstring& name) const;  // null when there is none; lent
+    bool is_exists_tab(const xstring& name) const;
+    u64 tables_name(
+        adt::vector<xstring>& out) const;  // appends in name order; answers the length of out
+
+    // A new table without columns, not yet part of the database: insert_tab registers it when it is
+    // complete. Until then its end removes its files. Null when the name is taken or can't name a
+    // directory.
+    std::unique_ptr<tab> make_tab(const xstring& name);
+    bool insert_tab(std::unique_ptr<tab> table);
+    bool drop_tab(const xstring& name);
+
+    // ---- The table of that name does it (tab.h). False when there is none.
+
+    bool truncate_tab(const xstring& name);
+    bool import_tab_from_csv(const xstring& name, const xstring& file, const xstring& separator);
+    bool import_tab_from_csvs(const xstring& name, const xstring& file, const xstring& separator);
+    bool load_tab_from_csv(const xstring& name, const xstring& file, const xstring& separator,
+                           bool big);
+    bool load_tab_from_csvs(const xstring& name, const xstring& file, const xstring& separator,
+                            bool big);
+    bool save_tab(const xstring& name, const xstring& file, bool overwrite);
+
+    // ---- The whole database
+
+    // One compressed archive with a script for each table.
+    bool backup(const xstring& file, bool overwrite);
+
+    // Both databases go on with each other's content: a restore builds a second one beside this,
+    // then swaps. No table pointer of either stays valid. False: nothing was exchanged.
+    bool exchange_with(db& other);
+
+    // The journal keeps what finished statements changed. When it has grown enough, somebody must
+    // call flush_journal while no statement runs.
+    bool wants_flush() const;
+    bool flush_journal();
+    disk_adt::journal& journal();
+
+private:
+    xstring dir;
+    adt::map<xstring, tab*> tables;
+    std::unique_ptr<catalogue> meta;
+    std::unique_ptr<disk_adt::journal> log;
+    int guard = -1;  // descriptor that keeps other processes out
+};
+
+}  // namespace vor::db::disk

@@ -1,0 +1,188 @@
+// One table: a directory with a catalogue and the files of its columns.
+//
+// Rows are not stored as records. Every column holds its own {row id, value} entries, and a row is
+// what carries the same row id in all of them. Columns are visited in the order of their names; the
+// first one is the reference column, which answers for the whole table (count, last id, positions).
+//
+// The table takes the locks of its columns itself. Its own lock belongs to the statements that use
+// it: shared to read, exclusive to change rows or columns.
+//
+// Operations answer false when they refuse, and the table is then as it was before. Every change of
+// rows is a commit unit of its own or joins the one that is open (commit_unit.h).
+
+#pragma once
+
+#include <shared_mutex>
+
+#include "adt/map.h"
+#include "adt/vector.h"
+#include "adt/xstring.h"
+#include "db/dataset.h"
+#include "db/disk/fd_opt.h"
+#include "db/types.h"
+#include "db/val.h"
+
+namespace vor::util {
+class csv_rows;
+}
+
+namespace vor::db::disk {
+
+using adt::string::xstring;
+
+class catalogue;
+class db;
+struct tab_fd;
+
+using id_list = adt::vector<u64>;        // row ids
+using name_list = adt::vector<xstring>;  // column names
+
+// What a condition selects. The operands are a and b of find_id: values for the comparisons, else
+// counts and positions as u64; positions count rows from 1 in row-id order.
+enum class op_type : i32 {
+    all = 0,
+    max_k = 1,  // the a rows that are last in value order; false when there are fewer
+    min_k = 2,
+    max = 3,
+    min = 4,
+    eq = 5,
+    gt = 6,
+    lt = 7,
+    ge = 8,
+    le = 9,
+    btw_lege = 10,  // a <= x <= b
+    btw_ltge = 11,  // a <= x <  b
+    btw_legt = 12,  // a <  x <= b
+    btw_ltgt = 13,  // a <  x <  b
+    nth = 14,       // the row at position a
+    first = 15,
+    last = 16,
+    range = 17,    // the rows at positions a to b, both included
+    first_k = 18,  // the first a rows, or all there are
+    last_k = 19,
+};
+
+class tab {
+public:
+    // db makes, opens and destroys tables: see db::make_tab.
+    tab(db& owner, const xstring& name);
+    ~tab();  // a table that was never registered takes its directory with it
+    tab(const tab&) = delete;
+    tab& operator=(const tab&) = delete;
+
+    mutable std::shared_mutex lock;
+
+    const xstring& name() const { return tab_name; }
+    bool is_open() const;  // false: its catalogue can't be read, so every change is refused
+    void close();
+
+    // ---- Description
+
+    u64 cols() const;
+    u64 fields_name(name_list& out) const;  // appends; answers the length of out
+    // "__id" is a column of every table here: the row id, a u64.
+    bool is_exists_field(const xstring& column) const;
+    bool vi_of(const xstring& column, val_info& out) const;
+    bool fields_info(dataset& out) const;  // a row {name, type, allow repeat} for each column
+
+    // ---- Columns
+
+    // Rows that the table holds already get the type's default value, or, in a unique column, 0, 1,
+    // 2, ... False also when these can't be unique (dates; more rows than a small integer has
+    // values).
+    bool add_column(const xstring& column, val_info type, const fd_opt& opt);
+
+    // Adds a column that allows repeats and holds the cells of one column of a result set: row i of
+    // the set is the i-th row of the table; an empty table gets row ids 1, 2, ... False when a cell
+    // is NULL or doesn't fit.
+    bool add_column(const xstring& column, val_info type, const dataset& from, u64 from_column);
+
+    // Replaces a column by one of another type; its rows are filled as in a column that is added.
+    bool alter_fd(const xstring& column, val_info type, const fd_opt& opt);
+    bool rename_fd(const xstring& from, const xstring& to);
+    bool drop_fd(const xstring& column);
+
+    // ---- Rows
+
+    // The columns that the values of an insert go to: looked up once for a whole statement.
+    using row_target = adt::vector<tab_fd*>;
+
+    // False unless the names are all columns of the table, each once.
+    bool resolve(const name_list& names, row_target& out) const;
+
+    // One value for each column of the target, converted to its type. False, nothing inserted, for
+    // a NULL, a value that doesn't fit and a repeat in a unique column.
+    bool insert_row(const row_target& to, const adt::vector<val>& values);
+    bool insert_into(const name_list& names, const adt::vector<val>& values);
+
+    // Takes the newest n rows back. False when there were fewer.
+    bool undo_insert(u64 n);
+
+    // Row i of ids gets value i of each column; a shorter column repeats its last value.
+    bool update(const name_list& names, const adt::vector<dataset::col>& values,
+                const id_list& ids);
+    // The same, and hands out what undo_update needs. Not touched on failure.
+    bool update_for_trans(const name_list& names, const adt::vector<dataset::col>& values,
+                          const id_list& ids, dataset& saved);
+    bool undo_update(const dataset& saved);
+
+    // Answers the length of the list, also when some of the rows didn't exist; 0 also when a write
+    // failed.
+    u64 del(const id_list& ids);
+    // saved: the rows as select_all_from_id gave them before they were deleted.
+    bool undo_del(const dataset& saved);
+
+    // Removes all rows at once; the next row gets row id 1. Closes and reopens the columns' files.
+    bool truncate();
+
+    // ---- Finding rows
+
+    u64 rows() const;
+    u64 now_id() const;  // the last row id handed out
+    bool all_id(id_list& out) const;
+
+    // Row ids that fulfil a condition on a column. Value operands must have the column's type. Ids
+    // come in value order, then row-id order. False when nothing is found, with out untouched. On
+    // "__id" only eq works; it appends.
+    bool find_id(const xstring& column, op_type op, const val& a, const val& b, id_list& out) const;
+    // The same on the reference column: for conditions by position.
+    bool find_range_id(op_type op, const val& a, const val& b, id_list& out) const;
+
+    // Combine row ids; out is ascending, a and b may be sorted or emptied. sorted: both are
+    // ascending already. An empty operand hands its partner over as it is.
+    static void id_or(id_list& a, id_list& b, id_list& out, bool sorted);
+    static void id_and(id_list& a, id_list& b, id_list& out, bool sorted);
+    static void id_complement(id_list& a, id_list& b, id_list& out, bool sorted);  // a without b
+
+    // ---- Reading rows. Rows come in the order of ids.
+
+    // All columns, with their names.
+    bool select_all_from_id(const id_list& ids, dataset& out) const;
+    // The named columns; column names are left to the caller.
+    bool select_from_id(const name_list& names, const id_list& ids, dataset& out) const;
+    // The cells of one column. For a name that is no stored column ("__id" too) false, and a NULL
+    // for each id.
+    bool select_from_id(const xstring& column, const id_list& ids, adt::vector<val>& out) const;
+
+    // ---- Files. hex: CSVS, whose text cells are written in hexadecimal.
+
+    // Appends the records one by one; stops at the first that is refused. label names the source in
+    // messages.
+    bool import_rows(util::csv_rows& records, bool hex, const char* label);
+    bool import_csv(const xstring& path, const xstring& separator, bool hex);
+    // Replaces the whole content. big only chooses the messages of the load for large files.
+    bool load_columns(const xstring& path, const xstring& separator, bool hex, bool big);
+    // The statements that make this table again, under the given name.
+    bool save_as_sql(const xstring& path, const xstring& table_name, bool overwrite) const;
+
+private:
+    friend class db;
+
+    db& owner;
+    xstring tab_name;
+    adt::map<xstring, tab_fd*> columns;
+    catalogue* meta = nullptr;
+    bool registered = false;
+};
+
+}  // namespace vor::db::disk
