@@ -1,0 +1,145 @@
+// Grammar engine: compiles a grammar written in psg notation and parses text into syntax trees.
+//
+//   name = a, b | c;      a rule: a then b, else c. The first alternative that matches wins for
+//   good;
+//                         an empty one matches the empty text
+//   (a)  [a]  {a}  <a>    a group; a or nothing; a any number of times; at least once
+//   4{a}4                 exactly 4 times
+//   'ab'  "ab"            these bytes; there are no escapes
+//   `+-*`                 one character of the set
+//   'a'~'z'  0x80~0xff    one character whose code lies in the range
+//   !a  .                 one character at which a does not match; any character
+//   // ...                a comment up to the end of the line
+//
+// Repetitions take all they can and never give back. Nothing is skipped on its own: blanks are
+// rules. Text is UTF-8; a byte that is none counts as a character whose code is the byte.
+//
+// Reading a tree: a rule that matched makes a node of type rule index + ast_cnt, also for empty
+// text, and a text or a single character makes a leaf of type ast_str. Groups, options and
+// repetitions make no node of their own, nor do the characters of a repeated character.
+//
+//   for (auto* c = node->first(); c != node->next(); c = c->next()) ...
+
+#pragma once
+
+#include <atomic>
+#include <memory>
+
+#include "adt/xstring.h"
+
+namespace vor::algorithm::cfg_parser {
+
+inline constexpr u16 ast_str = 1;  // node type of a literal
+inline constexpr u16 ast_cnt = 2;  // node type of the first rule
+
+// What the last parse (or compilation) of this thread came to. pos is the farthest position at
+// which something failed to match: the place to report when there is no tree.
+struct err_info {
+    enum : i16 { none, no_match, too_many_steps, too_deep, bad_grammar };
+
+    i16 code = none;
+    u64 steps = 0;
+    const char* pos = nullptr;
+
+    static std::atomic<u64> max_loop_times;  // a parse that needs more steps gives no tree
+};
+extern thread_local constinit err_info eval_err;
+
+// Nodes stand in one array, a parent right before its first child; they point into the parsed text.
+struct ast_v2 {
+    const char* start;
+    u64 length : 48;
+    u64 type : 16;
+    u64 size;  // bytes of this node with all below it
+
+    const ast_v2* first() const { return this + 1; }  // equals next() when there are no children
+    const ast_v2* next() const {
+        return reinterpret_cast<const ast_v2*>(reinterpret_cast<const char*>(this) + size);
+    }
+    bool leaf() const { return first() == next(); }
+    bool single() const { return !leaf() && first()->next() == next(); }  // exactly one child
+    const char* end() const { return start + length; }
+    adt::string::xstring_view text() const { return {start, length}; }
+};
+
+// Memory of one tree. It can be used again and again: each parse drops the tree before it.
+class syntax_tree {
+public:
+    // Appends a node without children and returns its index.
+    u64 add(u64 type, const char* start, const char* end) {
+        if (used == room) grow();
+        nodes[used] = {start, u64(end - start), type, sizeof(ast_v2)};
+        return used++;
+    }
+    // The node matched up to end; everything behind it in the array lies below it.
+    void close(u64 node, const char* end) {
+        nodes[node].length = u64(end - nodes[node].start);
+        nodes[node].size = (used - node) * sizeof(ast_v2);
+    }
+    u64 count() const { return used; }
+    void cut(u64 count) { used = count; }
+    const ast_v2* root() const { return nodes.get(); }
+
+private:
+    void grow();
+
+    std::unique_ptr<ast_v2[]> nodes;
+    u64 used = 0;
+    u64 room = 0;
+};
+
+// Takes the place of a rule's written body. match returns the end of the match, which is never
+// empty, or null after set_eval_err; the rule's node has no children. Without match the written
+// body decides and only the nodes below the rule are left out.
+struct recogniser {
+    u16 rule;  // rule index: node type - ast_cnt
+    const char* (*match)(const char* at, const char* end);
+    const char* starts;  // bytes a match can begin with; null: any
+};
+
+// Compiled grammar. Nothing changes it after rid_ifr, so any number of threads may use it at once.
+class cst {
+public:
+    struct body;
+
+    explicit cst(std::unique_ptr<body> b);
+    ~cst();
+
+    u64 rules() const;
+    adt::string::xstring_view rule_name(u16 node_type) const;  // empty when it is no rule's
+
+    const std::unique_ptr<body> items;
+};
+
+// Reads the grammar text; null, with the position in the record, when it is none.
+std::unique_ptr<cst> parse_psg_syntax(const char* text, u64 length, err_info& err);
+
+// Links the names and attaches the recognisers. A name without a rule ends the program.
+void rid_ifr(cst& grammar, const recogniser* table, u64 count);
+
+// Both steps for a grammar that is part of the program; a fault in it ends the program.
+std::unique_ptr<const cst> compile(const char* text, const recogniser* table = nullptr,
+                                   u64 count = 0);
+
+// Matches the first rule at the start of the text. The tree may cover only a part of the text:
+// compare its length. Null when nothing matches. eval_err tells more in both cases.
+//
+// The first rule makes no node: its body is a reference to one rule, whose node is the root.
+const ast_v2* eval(const cst& grammar, const char* text, u64 length, syntax_tree& tree);
+
+// For recognisers: nothing matched at this position.
+inline void set_eval_err(const char* at) {
+    if (at > eval_err.pos) eval_err.pos = at;
+}
+
+constexpr bool is_digit(char c) {
+    return c >= '0' && c <= '9';
+}
+constexpr bool is_bin_digit(char c) {
+    return c == '0' || c == '1';
+}
+constexpr bool is_hex_digit(char c) {
+    return is_digit(c) || (c >= 'a' && c <= 'f') || (c >= 'A' && c <= 'F');
+}
+
+}  // namespace vor::algorithm::cfg_parser

@@ -1,0 +1,111 @@
+// Reader of configuration files in TOML: tables, inline tables, arrays, strings, integers, floats
+// and booleans. Dotted keys, arrays of tables ([[x]]), dates and multi-line strings are syntax
+// errors.
+//
+//   toml reader;
+//   const toml::table* root = reader.parse(document);
+//   if (!root) return false;  // it has printed the position of the fault
+//   log_lvl = root->sub("log").get("log_level", log_lvl);
+//   for (const toml::val* user : root->sub("users").list("users_list"))
+//       add_user(user->sub().get("name", xstring()), user->sub().get("password", xstring()));
+
+#pragma once
+
+#include <deque>
+#include <string_view>
+#include <type_traits>
+#include <unordered_map>
+
+#include "adt/vector.h"
+#include "adt/xstring.h"
+
+namespace vor::algorithm {
+
+// Owns all that it hands out: a document lives until its reader parses the next one or ends.
+class toml {
+public:
+    using xstring = adt::string::xstring;
+    using xstring_view = adt::string::xstring_view;
+
+    struct val;
+    class table;
+
+    class array {
+    public:
+        const adt::vector<const val*>& values() const { return items; }
+        const val* const* begin() const { return items.begin(); }
+        const val* const* end() const { return items.end(); }
+
+    private:
+        friend class toml;
+        adt::vector<const val*> items;
+    };
+
+    struct val {
+        enum kind_t : u8 { boolean = 1, integer = 2, real = 3, string = 8, list = 9, entries = 10 };
+
+        union {
+            bool as_boolean;
+            i64 as_integer;
+            double as_real;
+            const xstring* as_string;
+            const array* as_list;
+            const table* as_entries;
+        };
+        kind_t kind;
+
+        const val* operator[](const xstring_view& key) const { return sub()[key]; }
+        const table& sub() const;  // the table that the value is; an empty one when it is none
+    };
+
+    class table {
+    public:
+        bool has_key(const xstring_view& key) const { return (*this)[key] != nullptr; }
+        const val* operator[](const xstring_view& key) const;  // null when absent
+
+        // The value under the key: a bool, an integer cut to the width of T, a float (an integer
+        // serves as well) or an xstring. The default when the key is absent or holds another kind.
+        template <typename T>
+        T get(const xstring_view& key, const T& otherwise) const;
+
+        // The table or array under the key; an empty one when there is none.
+        const table& sub(const xstring_view& key) const;
+        const array& list(const xstring_view& key) const;
+
+    private:
+        friend class toml;
+        std::unordered_map<std::string_view, const val*> vals;
+    };
+
+    // The root table. Null, after a message with the position, when the text is no TOML, gives a
+    // key or a heading twice, or holds a value that cannot be built.
+    const table* parse(const xstring& document);
+
+private:
+    struct builder;
+
+    // Deques: the tables and arrays point into them.
+    std::deque<xstring> texts;
+    std::deque<val> vals;
+    std::deque<array> arrays;
+    std::deque<table> tables;
+};
+
+template <typename T>
+T toml::table::get(const xstring_view& key, const T& otherwise) const {
+    const val* v = (*this)[key];
+    if (!v) return otherwise;
+    if constexpr (std::is_same_v<T, bool>) {
+        return v->kind == val::boolean ? v->as_boolean : otherwise;
+    } else if constexpr (std::is_integral_v<T>) {
+        return v->kind == val::integer ? T(v->as_integer) : otherwise;
+    } else if constexpr (std::is_floating_point_v<T>) {
+        if (v->kind == val::integer) return T(v->as_integer);
+        return v->kind == val::real ? T(v->as_real) : otherwise;
+    } else {
+        static_assert(std::is_same_v<T, xstring>);
+        return v->kind == val::string ? *v->as_string : otherwise;
+    }
+}
+
+}  // namespace vor::algorithm
