@@ -1,0 +1,192 @@
+// The result set: what a select produces, the server sends and the clients print.
+//
+// dataset   rows {row id, one value for each column} and the column names
+// col       one column of it {row ids, values}: every expression is evaluated as a whole column
+//
+// Vectors keep their slots when they shrink (adt/vector.h): after resize, fill every cell.
+//
+// Sorting, grouping and distinct values use the one order of val (db/val.h): NULL first, NaN last,
+// each equal to itself. Rows with equal keys come out in the reverse of the order they had.
+
+#pragma once
+
+#include "adt/types.h"
+#include "adt/vector.h"
+#include "adt/xstring.h"
+#include "db/fn_list.h"
+#include "db/val.h"
+
+namespace vor::db::disk {
+
+using adt::string::xstring;
+using adt::string::xstring_view;
+
+// Operators on whole columns. Table and messages: db/col_ops.cpp.
+enum class col_op : u8 {
+    // one operand: ! ~ -
+    lgc_not,
+    bit_not,
+    minus,
+    // two operands, also as assignments: + - * / % << >> & | ^
+    plus,
+    subtract,
+    mul,
+    div,
+    mod,
+    shift_l,
+    shift_r,
+    bit_and,
+    bit_or,
+    bit_xor,
+    // two operands: > >= < <= == != && ||
+    rlt_gt,
+    rlt_ge,
+    rlt_lt,
+    rlt_le,
+    rlt_eqt,
+    rlt_neq,
+    lgc_and,
+    lgc_or,
+    // assignment only: =
+    agn,
+};
+
+struct dataset {
+    static constexpr u64 npos = ~u64{0};    // no such column
+    static constexpr u64 no_row = ~u64{0};  // id of a computed row, which no table holds
+
+    struct row {
+        u64 id = no_row;
+        adt::vector<val> values;
+
+        // Appends copies of the other row's values.
+        void expand(const row& other);
+        // All values equal in pairs. NULL and NaN equal nothing, not even themselves.
+        bool val_all_eq(const row& other) const;
+    };
+
+    struct col {
+        adt::vector<u64> ids;
+        adt::vector<val> values;
+
+        u64 rows() const { return values.size; }
+        void add(u64 id, val value);
+
+        // Value and id of row i. A column is as long as its reader wants: rows past the end repeat
+        // the last one. An empty column reads as NULL.
+        const val& val_at(u64 i) const;
+        u64 id_at(u64 i) const;
+
+        // a = op a; a = a op b, where the longer operand gives the number of rows. The kinds of the
+        // first values decide: a refused one prints a line. False leaves a as it was.
+        // col_op::agn converts b to the type of a.
+        static bool eval(col_op op, col& a);
+        static bool eval(col_op op, col& a, const col& b);
+
+        // True when no further operand can change the result of a chain of && (all rows are false)
+        // or || (all rows are true).
+        bool decided(col_op op) const;
+
+        // Built-in functions. out is empty on entry; false, sometimes with a line printed, fails
+        // the statement.
+#define VOR_FN_MEMBER(name) static bool eval_fn_##name(col& out, const adt::vector<col>& args);
+        VOR_FN_LIST(VOR_FN_MEMBER)
+#undef VOR_FN_MEMBER
+    };
+
+    adt::vector<row> lines;
+    adt::vector<xstring> names;
+
+    bool empty() const {
+        return lines.size == 0;
+    }
+    u64 rows() const {
+        return lines.size;
+    }
+    u64 cols() const {
+        return names.size;
+    }
+    void clear() {
+        lines.size = names.size = 0;
+    }
+
+    // Sets the number of rows and of cells in each; names stay. Fill every cell afterwards.
+    void resize(u64 rows, u64 cols);
+
+    row& row_at(u64 i) {
+        return lines[i];
+    }
+    const row& row_at(u64 i) const {
+        return lines[i];
+    }
+    // Rows past the end read the last one.
+    val& at(u64 row, u64 col) {
+        return lines[row < rows() ? row : rows() - 1].values[col];
+    }
+    const val& at(u64 row, u64 col) const {
+        return const_cast<dataset*>(this)->at(row, col);
+    }
+
+    // The first column of that name, else npos. The list form adds an index for each name and fails
+    // on an unknown one.
+    u64 index_of(const xstring_view& name) const;
+    bool indexes_of(const adt::vector<xstring>& names, adt::vector<u64>& out) const;
+    bool exists(const xstring_view& name) const {
+        return index_of(name) != npos;
+    }
+    bool rename(const xstring_view& from, const xstring& to);
+
+    bool col_at(const xstring_view& name, col& out) const;
+    bool col_at(u64 index, col& out) const;
+
+    // One type that takes all values of a column: the widest integer (signed when one is negative),
+    // double for integers beside floats, the longest text, string256 for other mixtures; NULL when
+    // there is no value.
+    val_info common_type(u64 col) const;
+
+    // --- wire form (db/tab_dataset.cpp), appended to out ---
+    void as_string(xstring& out) const;
+    // Replaces everything. On damaged or cut input: false, with the rows that were complete.
+    bool from_string(const xstring_view& in);
+
+    // --- order and position (db/dataset_rows.cpp); positions count from 1 ---
+    bool order_by(const adt::vector<xstring>& keys);
+    bool order_by(const adt::vector<u64>& keys);
+    void reverse();
+    void shuffle();
+    void first_k(u64 k);
+    void last_k(u64 k);
+    void nth(u64 n);
+    void range(u64 from, u64 to);
+
+    // --- rows of two sets, groups (db/dataset_rows.cpp); false changes nothing ---
+    // One row for each distinct key, ordered by the keys.
+    bool unqiue_by(const adt::vector<xstring>& keys);
+    bool unqiue_by(const adt::vector<u64>& keys);
+    // Keeps the named columns, or with except all others, in their present order.
+    bool project(const adt::vector<xstring>& columns, bool except);
+    // Orders the rows by the keys and adds, for each run of equal keys, the index behind its last
+    // row.
+    bool group_by(const adt::vector<xstring>& keys, adt::vector<u64>& ends);
+    // Appends the other set's rows. The types of both first rows must agree.
+    bool join_v(dataset other);
+    // Extends each row by the first row of other whose f2 equals its f1, and drops it without one.
+    bool join_h(const xstring_view& f1, const xstring_view& f2, const dataset& other);
+
+    // --- new values for one column (db/col_ops.cpp) ---
+    // name op= operand, row by row; col_op::agn takes over the operand's type.
+    bool recompute(col_op op, const xstring_view& name, const col& operand);
+
+    // --- files (db/dataset_export.cpp) ---
+    // An existing file is refused unless overwrite or append is set; append wins.
+    bool export_csv(const xstring& path, const xstring& separator, bool overwrite,
+                    bool append) const;
+    // As CSV, but texts as hexadecimal digits.
+    bool export_csvs(const xstring& path, const xstring& separator, bool overwrite,
+                     bool append) const;
+    // head, then an insert statement for each row.
+    bool export_sql(const xstring& path, const xstring& table, const xstring& head, bool overwrite,
+                    bool append) const;
+};
+
+}  // namespace vor::db::disk
