@@ -1,0 +1,134 @@
+// vector: the system's growable array. Four things differ from the usual one:
+//
+// - Every slot of the block holds a live element, also those behind size. Lowering size (resize, or
+//   the field itself) destroys nothing, and raising it again within the capacity brings the old
+//   elements back: resize(n) on a used vector gives leftovers, not fresh elements.
+// - Growth goes to the requested size times B / A, whatever the old capacity: appending one by one
+//   gives the capacities 2, 6, 14, 30.
+// - resize(n, v) writes v from the old size up to the capacity.
+// - A value that is appended or filled in must not live in the same vector.
+//
+// Fields are public and no index is checked.
+
+#pragma once
+
+#include <memory>
+#include <new>
+#include <type_traits>
+#include <utility>
+
+#include "adt/types.h"
+
+namespace vor::adt {
+
+template <class T, u32 A = 1, u32 B = 2>
+class vector {
+public:
+    T* data = nullptr;
+    u64 size = 0;
+    u64 capacity = 0;
+
+    constexpr vector() = default;
+    vector(const vector& other) { *this = other; }
+    vector(vector&& other) noexcept
+        : data(std::exchange(other.data, nullptr)),
+          size(std::exchange(other.size, 0)),
+          capacity(std::exchange(other.capacity, 0)) {}
+    ~vector() { release(data, capacity); }
+
+    // Slots behind the new size keep what they held.
+    vector& operator=(const vector& other) {
+        if (this == &other) return *this;
+        if (other.size > capacity) {
+            vector bigger;
+            bigger.replace_block(grown(other.size), other.data, other.size);
+            swap(bigger);
+        } else {
+            for (u64 i = 0; i < other.size; ++i) data[i] = other.data[i];
+        }
+        size = other.size;
+        return *this;
+    }
+    vector& operator=(vector&& other) noexcept {
+        swap(other);
+        return *this;
+    }
+    void swap(vector& other) noexcept {
+        std::swap(data, other.data);
+        std::swap(size, other.size);
+        std::swap(capacity, other.capacity);
+    }
+
+    void resize(u64 n) {
+        if (n > capacity) grow(grown(n));
+        size = n;
+    }
+
+    void resize(u64 n, const T& v) {
+        const u64 from = size;
+        resize(n);
+        for (u64 i = from; i < capacity; ++i) data[i] = v;
+    }
+
+    // Room for n elements and not one more, for vectors that are filled once. size stays.
+    void reserve_exact(u64 n) {
+        if (n > capacity) grow(n);
+    }
+
+    void push_back(const T& x) {
+        resize(size + 1);
+        data[size - 1] = x;
+    }
+    void push_back(T&& x) {
+        resize(size + 1);
+        data[size - 1] = std::move(x);
+    }
+
+    T& operator[](u64 i) { return data[i]; }
+    const T& operator[](u64 i) const { return data[i]; }
+    T* begin() { return data; }
+    T* end() { return data + size; }
+    const T* begin() const { return data; }
+    const T* end() const { return data + size; }
+
+private:
+    // What cannot be counted cannot be allocated either: the allocator refuses it.
+    static u64 grown(u64 n) {
+        u64 c;
+        return __builtin_mul_overflow(n, u64{B}, &c) ? ~u64{0} : c / A;
+    }
+
+    static void release(T* block, u64 n) {
+        if (!block) return;
+        std::destroy_n(block, n);
+        std::allocator<T>().deallocate(block, n);
+    }
+
+    // Moves every slot, leftovers included, where T moves without throwing; else copies it.
+    void grow(u64 n) {
+        using slots = std::conditional_t<std::is_nothrow_move_constructible_v<T> ||
+                                             !std::is_copy_constructible_v<T>,
+                                         std::move_iterator<T*>, const T*>;
+        replace_block(n, slots(data), capacity);
+    }
+
+    // A block of n slots: the first ones made from those at from, the others fresh. If an element
+    // throws, the vector is as it was.
+    template <class It>
+    void replace_block(u64 n, It from, u64 count) {
+        T* block = std::allocator<T>().allocate(n);
+        u64 made = 0;
+        try {
+            std::uninitialized_copy_n(from, count, block);
+            made = count;
+            std::uninitialized_value_construct_n(block + count, n - count);
+        } catch (...) {
+            std::destroy_n(block, made);
+            std::allocator<T>().deallocate(block, n);
+            throw;
+        }
+        release(std::exchange(data, block), std::exchange(capacity, n));
+    }
+};
+
+}  // namespace vor::adt
