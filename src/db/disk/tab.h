@@ -19,6 +19,7 @@
 #include "adt/xstring.h"
 #include "db/dataset.h"
 #include "db/disk/fd_opt.h"
+#include "db/disk/op_type.h"
 #include "db/types.h"
 #include "db/val.h"
 
@@ -36,31 +37,6 @@ struct tab_fd;
 
 using id_list = adt::vector<u64>;        // row ids
 using name_list = adt::vector<xstring>;  // column names
-
-// What a condition selects. The operands are a and b of find_id: values for the comparisons, else
-// counts and positions as u64; positions count rows from 1 in row-id order.
-enum class op_type : i32 {
-    all = 0,
-    max_k = 1,  // the a rows that are last in value order; false when there are fewer
-    min_k = 2,
-    max = 3,
-    min = 4,
-    eq = 5,
-    gt = 6,
-    lt = 7,
-    ge = 8,
-    le = 9,
-    btw_lege = 10,  // a <= x <= b
-    btw_ltge = 11,  // a <= x <  b
-    btw_legt = 12,  // a <  x <= b
-    btw_ltgt = 13,  // a <  x <  b
-    nth = 14,       // the row at position a
-    first = 15,
-    last = 16,
-    range = 17,    // the rows at positions a to b, both included
-    first_k = 18,  // the first a rows, or all there are
-    last_k = 19,
-};
 
 class tab {
 public:

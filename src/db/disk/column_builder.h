@@ -1,0 +1,32 @@
+// Makes the whole content of a column anew: gathers its values, then writes the row tree and the
+// index in one pass each.
+//
+// The new files stand beside the old ones, under the names column.dt.new, .us.new, .ix.new and
+// .iu.new. Whoever builds puts them in place when all columns of the table are whole.
+
+#pragma once
+
+#include "adt/types.h"
+#include "adt/xstring.h"
+#include "db/val.h"
+
+namespace vor::db::disk {
+
+class column_builder {
+public:
+    // Removes the new files, unless keep() was called.
+    virtual ~column_builder() = default;
+
+    // Rows must come in ascending order of their ids. The value is of the column's type.
+    // False: it is NULL, or memory or disk are full.
+    virtual bool add(u64 row_id, const val& v) = 0;
+
+    // Writes the new files; without any value, those of an empty column. False when a unique column
+    // would hold a value twice or a write failed; no new file is left then.
+    virtual bool build() = 0;
+
+    // The new files are somebody else's now: they are being put in place.
+    virtual void keep() = 0;
+};
+
+}  // namespace vor::db::disk
