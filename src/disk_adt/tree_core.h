@@ -1,0 +1,73 @@
+// A persistent AVL tree without its order: how nodes are linked, balanced and counted. One compiled
+// class serves all entry types; avl_t adds the order and finds the places.
+//
+// Every change is one operation of the store: whole on disk, or absent. When it can't be written,
+// the call answers false and the tree is as before.
+
+#pragma once
+
+#include <memory>
+
+#include "disk_adt/node_layout.h"
+#include "disk_adt/node_store.h"
+
+namespace vor::disk_adt {
+
+class tree_core {
+public:
+    // Takes over an open store. cache_depth: the number of top levels to keep memory for.
+    tree_core(std::unique_ptr<node_store> store, node_layout layout, u16 cache_depth);
+
+    node_store& store() const { return *store_; }
+    const node_layout& layout() const { return layout_; }
+    i64 root() const { return store_->root(); }
+
+    // Number of entries. Row trees only.
+    u64 size() const;
+
+    // Takes all entries out. Later entries reuse the freed nodes, the old root's first.
+    bool clear();
+
+    // Loads the upper levels as the settings ask. For a tree whose store got new files.
+    void reload();
+
+    // Loads the top levels, cache_depth * ratio of them.
+    void cache(float ratio);
+
+    // Positions of a node's neighbours; no_node when there is none.
+    i64 l_node(i64 pos) const { return get_field<i64>(store_->view(pos), left_at); }
+    i64 r_node(i64 pos) const { return get_field<i64>(store_->view(pos), right_at); }
+    i64 p_node(i64 pos) const { return get_field<i64>(store_->view(pos), parent_at); }
+
+protected:
+    // Hangs a new leaf below parent, at its left_at or right_at link; a tree without nodes has the
+    // parent no_node. entry: the bytes as they stand in the record.
+    bool attach(i64 parent, u64 side, const void* entry);
+
+    // Takes the entry in this node out.
+    bool remove(i64 pos);
+
+    // Puts another entry of the same place in the order into this node.
+    bool overwrite(i64 pos, const void* entry);
+
+private:
+    i64 reblance(i64 pos);
+    void rot_l(i64 pivot) { rotate(pivot, right_at); }
+    void rot_r(i64 pivot) { rotate(pivot, left_at); }
+    void rotate(i64 pivot, u64 side);
+    void del_last(i64 leaf);
+    void fm_p_after_del(i64 pos, u64 side);
+    void clear(i64 pos, u64& freed);
+    void traverse_cache_util_k(i64 pos, u16 level, u16 limit);
+
+    i8 balance(i64 pos) const { return get_field<i8>(store_->view(pos), layout_.balance_at()); }
+    void set_balance(i64 pos, i8 balance);
+    void set_link(i64 pos, u64 link, i64 to);
+    void update_size(i64 pos);
+
+    std::unique_ptr<node_store> store_;
+    node_layout layout_;
+    u16 cache_depth;
+};
+
+}  // namespace vor::disk_adt
