@@ -1,0 +1,118 @@
+#include "db/date.h"
+
+#include <ctime>
+
+using vor::adt::string::xstring;
+
+namespace vor {
+
+namespace {
+
+constexpr u8 month_days[] = {31, 28, 31, 30, 31, 30, 31, 31, 30, 31, 30, 31};
+constexpr u16 days_before_month[] = {0, 31, 59, 90, 120, 151, 181, 212, 243, 273, 304, 334};
+
+// At least width digits.
+char* write_number(char* out, u32 v, u32 width) {
+    char digits[10];
+    u32 n = 0;
+    for (; v != 0 || n < width; v /= 10) digits[n++] = static_cast<char>('0' + v % 10);
+    while (n) *out++ = digits[--n];
+    return out;
+}
+
+template <class T>
+xstring text_of(const T& v) {
+    char text[max_date_time_text];
+    return xstring(text, static_cast<u64>(v.write_to(text) - text));
+}
+
+}  // namespace
+
+const i32 current_tz = [] {
+    tzset();
+    return static_cast<i32>(-timezone);
+}();
+
+date date::current_date() {
+    const time_t now = ::time(nullptr);
+    tm local;
+    localtime_r(&now, &local);
+    return {static_cast<u16>(local.tm_year + 1900), static_cast<u8>(local.tm_mon + 1),
+            static_cast<u8>(local.tm_mday)};
+}
+
+char* date::write_to(char* out) const {
+    out = write_number(out, year, 4);
+    *out++ = '-';
+    out = write_number(out, month, 2);
+    *out++ = '-';
+    return write_number(out, day, 2);
+}
+
+char* time::write_to(char* out) const {
+    out = write_number(out, hour, 2);
+    *out++ = ':';
+    out = write_number(out, minute, 2);
+    *out++ = ':';
+    out = write_number(out, second, 2);
+    if (nanosecond == 0) return out;
+    *out++ = '.';
+    out = write_number(out, nanosecond, 9);
+    while (out[-1] == '0') --out;
+    return out;
+}
+
+char* date_time::write_to(char* out) const {
+    out = date.write_to(out);
+    *out++ = ' ';
+    return time.write_to(out);
+}
+
+xstring date::as_str() const {
+    return text_of(*this);
+}
+xstring time::as_str() const {
+    return text_of(*this);
+}
+xstring date_time::as_str() const {
+    return text_of(*this);
+}
+
+i64 date_time::operator-(const date_time& b) const {
+    const i64 days = i64{days_from_0(date)} - i64{days_from_0(b.date)};
+    const i64 nanos = nanos_of(time) - nanos_of(b.time);
+    return static_cast<i64>(static_cast<u64>(days) * nanos_of_day + static_cast<u64>(nanos));
+}
+
+u8 days_of_month(u32 year, u32 month) {
+    if (month < 1 || month > 12) return 0;
+    return static_cast<u8>(month_days[month - 1] + (month == 2 && is_leap_year(year)));
+}
+
+u32 days_from_0(u32 year, u32 month, u32 day) {
+    const u32 leap_years = (year + 3) / 4 - (year + 99) / 100 + (year + 399) / 400;
+    const u32 days = year * 365 + leap_years + day;
+    if (month < 1 || month > 12) return days;
+    return days + days_before_month[month - 1] + (month > 2 && is_leap_year(year));
+}
+
+date days2ymd(u32 days) {
+    // Years that begin in March have their leap day at the end, and months of 153 days in five.
+    const i64 from_march = i64{days} - days_from_0(0, 3, 1);
+    const i64 cycle = (from_march + 146'097) / 146'097 - 1;  // rounds down: at least -61 days
+    const i64 in_cycle = from_march - cycle * 146'097;
+    const i64 year = (in_cycle - in_cycle / 1460 + in_cycle / 36'524 - in_cycle / 146'096) / 365;
+    const i64 in_year = in_cycle - (year * 365 + year / 4 - year / 100);
+    const i64 march_month = (5 * in_year + 2) / 153;
+    const i64 month = march_month < 10 ? march_month + 3 : march_month - 9;
+    return {static_cast<u16>(cycle * 400 + year + (month <= 2)), static_cast<u8>(month),
+            static_cast<u8>(in_year - (153 * march_month + 2) / 5 + 1)};
+}
+
+time time_of_nanos(u64 nanos) {
+    const u64 seconds = nanos / nanos_of_second;
+    return {static_cast<u8>(seconds / 3600), static_cast<u8>(seconds / 60 % 60),
+            static_cast<u8>(seconds % 60), static_cast<u32>(nanos % nanos_of_second)};
+}
+
+}  // namespace vor
