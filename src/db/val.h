@@ -1,0 +1,272 @@
+// val: one typed value. Tables return and take cells as values, expressions compute with them,
+// result sets hold them.
+//
+// A value has one of the twenty column types or is NULL. Moving one never allocates; copying one
+// allocates only for texts above 24 bytes.
+//
+//   val.cpp           ownership, order, member arithmetic
+//   val_convert.cpp   from one type to another, and into a column
+//   val_ops.cpp       operators and numeric functions of SQL
+//   val_text.cpp      texts, SQL literals, quoting
+//
+// The static functions never fail and never print: what they can't do gives NULL.
+
+#pragma once
+
+#include <cstring>
+#include <utility>
+
+#include "adt/order.h"
+#include "adt/types.h"
+#include "adt/xstring.h"
+#include "db/types.h"
+
+namespace vor::db::disk {
+
+using adt::string::xstring;
+using adt::string::xstring_view;
+
+class val {
+public:
+    val() = default;  // NULL
+    template <column_value T>
+    explicit val(const T& v);
+
+    // A value from the bytes that bytes() gives for its type. A text is cut to what the type holds.
+    static val from_bytes(const val_info& type, const char* data, u64 n);
+
+    val(const val& b) : length(b.length), type(b.type) { copy_payload(b); }
+    val(val&& b) noexcept { take(b); }
+    val& operator=(const val& b) { return *this = val(b); }
+    val& operator=(val&& b) noexcept {
+        if (this == &b) return *this;
+        release();
+        take(b);
+        return *this;
+    }
+    ~val() { release(); }
+    void swap(val& b) noexcept { std::swap(*this, b); }
+
+    const val_info& info() const { return type; }
+    bool is_null() const { return type.type == kind_null; }
+    bool is_same_type(const val& b) const { return type == b.type; }
+
+    // The caller knows the type: a number read as another one gives its low bytes. A text is cut to
+    // N - 1 bytes; of any other type it is empty.
+    template <column_value T>
+    explicit operator T() const;
+    // Valid until the value changes; empty when it is no string.
+    xstring_view text() const { return {data(), length}; }
+
+    // The bytes of the value as columns store them: little-endian numbers, the fields of dates, the
+    // characters of a text. None for NULL.
+    xstring_view bytes() const;
+
+    // Numbers by value whatever their types, texts across capacities, different kinds by their type
+    // byte. With a NULL or NaN every one of them is false, so these are unequal to everything; to
+    // sort, group or search use order<val> below.
+    bool operator==(const val& b) const;
+    bool operator<(const val& b) const;
+    bool operator>(const val& b) const { return b < *this; }
+
+    // Within the type of the left value, into which the right one is converted. Texts are joined
+    // and cut to the left one's type. Of dates and times only - gives something.
+    val operator+(const val& b) const;
+    val operator-(const val& b) const;
+    val operator*(const val& b) const;
+    val operator/(const val& b) const;
+    // The mean of a total over n values: integers give i64 or u64 as the total is signed or not.
+    val div(u64 n) const;
+
+    // --- conversions (val_convert.cpp) ---
+    // Integers keep their low bits and nothing is checked: what enters a column goes through
+    // val_to_column instead. A text is read as a number only with force; it counts as far as it
+    // reads as one, so "12ab" is 12 and "ab" is 0.
+    static val val_x2i08(const val& v, bool force);
+    static val val_x2u08(const val& v, bool force);
+    static val val_x2i16(const val& v, bool force);
+    static val val_x2u16(const val& v, bool force);
+    static val val_x2i32(const val& v, bool force);
+    static val val_x2u32(const val& v, bool force);
+    static val val_x2i64(const val& v, bool force);
+    static val val_x2u64(const val& v, bool force);
+    static val val_x2flt(const val& v, bool force);
+    static val val_x2dbl(const val& v, bool force);
+    // From texts of the forms 2024-03-01, 12:00:00.25 and both with one byte between them.
+    static val val_x2date(const val& v);
+    static val val_x2time(const val& v);
+    static val val_x2datetime(const val& v);
+    // The display text, cut to what the string type holds.
+    static val val_x2str4(const val& v);
+    static val val_x2str8(const val& v);
+    static val val_x2str16(const val& v);
+    static val val_x2str32(const val& v);
+    static val val_x2str64(const val& v);
+    static val val_x2str128(const val& v);
+    static val val_x2str256(const val& v);
+
+    // To the type that a descriptor names; force reads texts as numbers.
+    static val val_x2val(const val& v, const val_info& target);
+    static val val_x2val_force(const val& v, const val_info& target);
+
+    // A number as the integer type of the descriptor, or as a double for the float types.
+    static val int2val(i64 n, const val_info& target);
+    static val uint2val(u64 n, const val_info& target);
+    static val flt2val(double d, const val_info& target);
+
+    // string256 of at most 255 bytes; more than 256 give NULL.
+    static val fs_from_str(const char* text, u64 len);
+    static val fs_from_str(const xstring_view& text) { return fs_from_str(text.data, text.length); }
+    // Two digits for each byte. Decoding stops at a pair that isn't hexadecimal: zeros follow. More
+    // than 513 digits give NULL.
+    static val val_hex2str(const char* hex, u64 len);
+    static val val_raw2hex(const val& v);
+
+    // --- texts (val_text.cpp) ---
+    // What shells and x2str show: 9 decimals for a float, 17 for a double. NULL is empty.
+    static xstring as_str(const val& v);
+    // The same, but with the digits that a float or double needs to read back exactly.
+    static xstring exact_str(const val& v);
+    // A literal of the SQL dialect that reads back as this value.
+    static xstring format_str(const val& v);
+
+    // --- operators (val_ops.cpp) ---
+    // A NULL operand gives NULL, and so do kinds that don't go together and a division by zero.
+    // Integers: i32 for two of at most 2 bytes; else u32 or u64 when both are unsigned, i64 when
+    // not (and for an unsigned difference below 0). All wrap. Beside a double the result is double,
+    // beside a float it is float. Dates and times subtract to i32 days or i64 nanoseconds; texts
+    // add up to a string256.
+    static val val_plus(const val& a, const val& b);
+    static val val_minus(const val& a, const val& b);
+    static val val_mul(const val& a, const val& b);
+    static val val_div(const val& a, const val& b);
+    static val val_mod(const val& a, const val& b);
+    static val val_negate(const val& a);
+
+    // u08 1 or 0, by the comparisons above.
+    static val val_rlt_eq(const val& a, const val& b);
+    static val val_rlt_gt(const val& a, const val& b);
+    static val val_rlt_ge(const val& a, const val& b);
+    static val val_rlt_lt(const val& a, const val& b);
+    static val val_rlt_le(const val& a, const val& b);
+
+    static bool int2bool(const val& a);
+    static val val_lgc_and(const val& a, const val& b);
+    static val val_lgc_or(const val& a, const val& b);
+    static val val_lgc_not(const val& a);
+
+    // On the bits as they are, without their sign: i32 for at most 2 bytes, u32 for 4, u64 for 8.
+    static val val_bit_and(const val& a, const val& b);
+    static val val_bit_or(const val& a, const val& b);
+    static val val_bit_xor(const val& a, const val& b);
+    static val val_bit_not(const val& a);
+    static val val_shift_l(const val& a, const val& b);
+    static val val_shift_r(const val& a, const val& b);
+
+    // --- numeric functions (val_ops.cpp); all but abs give double ---
+    static val val_abs(const val& a);
+    static val val_ceil(const val& a);
+    static val val_floor(const val& a);
+    static val val_round(const val& a);
+    static val val_sqrt(const val& a);
+    static val val_exp(const val& a);
+    static val val_log(const val& a);
+    static val val_log2(const val& a);
+    static val val_log10(const val& a);
+    static val val_log1p(const val& a);
+    static val val_sin(const val& a);
+    static val val_cos(const val& a);
+    static val val_tan(const val& a);
+    static val val_asin(const val& a);
+    static val val_acos(const val& a);
+    static val val_atan(const val& a);
+    static val val_pow(const val& base, const val& exponent);
+
+private:
+    static constexpr u64 inline_size = 24;
+
+    // Only a text can be longer than the value itself.
+    bool on_heap() const { return length > inline_size; }
+    const char* data() const { return on_heap() ? heap : payload; }
+    char* make_text(u16 n);
+
+    void copy_payload(const val& b) {
+        if (b.on_heap())
+            std::memcpy(heap = new char[length], b.heap, length);
+        else
+            std::memcpy(payload, b.payload, sizeof payload);
+    }
+    void take(val& b) noexcept {
+        std::memcpy(payload, b.payload, sizeof payload);
+        length = std::exchange(b.length, 0);
+        type = std::exchange(b.type, val_info());
+    }
+    void release() {
+        if (on_heap()) delete[] heap;
+    }
+
+    union {
+        char payload[inline_size] = {};  // unused bytes are 0 in numbers
+        char* heap;
+    };
+    u16 length = 0;  // of a text
+    val_info type;
+};
+
+static_assert(sizeof(val) == 32);
+
+// How a value fits a column.
+enum class fit : u8 {
+    taken,
+    null,          // NULL, or nothing that converts to the column's type
+    out_of_range,  // an integer column can't hold the number
+};
+
+// The road of every value into a column: inserts, updates, fills. Texts are cut to the column's
+// capacity, fractions are dropped; a number that an integer column can't hold is refused.
+fit val_to_column(const val& v, const val_info& column, val& out);
+
+// The same for a CSV cell, which may be the text of any type.
+template <column_value T>
+fit text_to_column(const xstring_view& text, T& out);
+
+template <column_value T>
+val::val(const T& v) : type(column_type<T>::info) {
+    if constexpr (column_type<T>::info.is_string())
+        std::memcpy(make_text(static_cast<u16>(v.size())), v.text, v.size());
+    else
+        std::memcpy(payload, &v, sizeof v);
+}
+
+template <column_value T>
+val::operator T() const {
+    if constexpr (column_type<T>::info.is_string()) {
+        return T(data(), length);
+    } else {
+        T v;
+        std::memcpy(&v, payload, sizeof v);
+        return v;
+    }
+}
+
+}  // namespace vor::db::disk
+
+namespace vor::db {
+
+// A table or column name as SQL reads it: bare, in [ ], or in [ ] with every byte as \x61.
+adt::string::xstring normal_name(const adt::string::xstring_view& name);
+// A text as an SQL literal in double quotes, with every byte as \x61 where it must be.
+adt::string::xstring normal_string(const adt::string::xstring_view& text);
+
+}  // namespace vor::db
+
+namespace vor::adt {
+
+// The total order for sorting, grouping, sets and joins: NULL, numbers by value with NaN behind
+// them, texts, dates, times, datetimes. NULL equals NULL here and NaN equals NaN.
+template <>
+struct order<db::disk::val> {
+    static i64 cmp(const db::disk::val& a, const db::disk::val& b);
+};
+
+}  // namespace vor::adt
