@@ -33,6 +33,7 @@ struct tab_fd {
     u64 type = 0;               // that type's place in every per-type table
 
     std::unique_ptr<type_fd> field;  // null until the column is open
+    const void* unit = nullptr;      // the commit unit that it has joined
 
     // Exclusive for every use of the column's files, reading included: reads move what is kept in
     // memory.
