@@ -1,0 +1,36 @@
+// Settings of the engine, one set for the process. Programs fill them from their configuration
+// before they open a database; without one the defaults below hold.
+
+#pragma once
+
+#include "adt/map.h"
+#include "adt/types.h"
+#include "adt/xstring.h"
+
+namespace vor::util {
+
+// Records that the write-back cache of a store holds, read when the store is opened. 0: no cache.
+inline u32 write_cache_count = 8192;
+
+// How much the stores write to their undo logs: 0 nothing, 1 commit markers, 2 or more everything.
+// Below 2 a crash can't be repaired.
+inline u8 log_lvl = 2;
+
+// Whether opening a tree reads its top levels ahead: the integer part of level x auto_cache_ratio
+// of them, level being the cache level of the tree.
+inline bool auto_cache = true;
+inline float auto_cache_ratio = 0.1f;
+
+// Cache level of the trees of every table that cache_table doesn't name.
+inline u16 max_cache_level = 20;
+
+// Table name to the cache level of its trees.
+inline constinit adt::map<adt::string::xstring, u16> cache_table;
+
+// Entries in one run that an external sort sorts in memory.
+inline u32 external_sort_count = 65536;
+
+// Bytes that loading a big CSV file reads at a time.
+inline u32 csv_once_size = 33554432;
+
+}  // namespace vor::util
