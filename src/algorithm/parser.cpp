@@ -1,0 +1,230 @@
+#include "algorithm/parser.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "algorithm/code_point.h"
+#include "algorithm/parser_items.h"
+
+namespace vor::algorithm::cfg_parser {
+
+thread_local constinit err_info eval_err;
+std::atomic<u64> err_info::max_loop_times{~u64{0}};
+
+void syntax_tree::grow() {
+    const u64 larger = room ? room * 2 : 128;
+    std::unique_ptr<ast_v2[]> fresh(new ast_v2[larger]);
+    if (used) std::memcpy(fresh.get(), nodes.get(), used * sizeof(ast_v2));
+    nodes = std::move(fresh);
+    room = larger;
+}
+
+namespace {
+
+// Keeps the stack of a parse below a megabyte, and that of everything that walks the tree in
+// bounds.
+constexpr u32 max_depth = 4000;
+
+class parse {
+public:
+    parse(const char* text, const char* end, syntax_tree& tree)
+        : end(end), far(text), tree(tree), limit(err_info::max_loop_times) {}
+
+    // End of the match, or null. A failure leaves nodes behind: who goes on after one cuts them
+    // off.
+    const char* match(const item& i, const char* at) {
+        if (!i.nullable && !begins(i, at)) return fail(at);
+        return run(i, at);
+    }
+
+    i16 code() const {
+        if (steps <= limit) return err_info::none;
+        return deep ? err_info::too_deep : err_info::too_many_steps;
+    }
+    const char* farthest() const { return far; }
+    u64 step_count() const { return steps; }
+
+private:
+    bool begins(const item& i, const char* at) const { return at != end && i.first.has(*at); }
+    const char* fail(const char* at) {
+        if (at > far) far = at;
+        return nullptr;
+    }
+
+    const char* run(const item& i, const char* at);
+    const char* character(const item& i, const char* at);
+    const char* repeat(const item& i, const char* at);
+    bool goes_on(const item& round, const char* at);
+    const char* rule(const item& i, const char* at);
+    const char* levels(const chain& c, const char* at);
+    const char* past_blanks(const item& blanks, const char* at);
+
+    // Once the steps have passed the limit nothing matches any more, so the whole parse ends.
+    void give_up() { limit = 0; }
+
+    const char* const end;
+    const char* far;
+    syntax_tree& tree;
+    u64 steps = 0;
+    u64 limit;
+    u32 depth = 0;
+    bool deep = false;
+
+    // The blanks looked at last. Every operator level and every option behind a name asks for them.
+    struct {
+        const item* rule = nullptr;
+        const char* at = nullptr;
+        const char* end = nullptr;
+        bool leaf = false;
+    } seen;
+};
+
+const char* parse::run(const item& i, const char* at) {
+    if (++steps > limit) return nullptr;
+    switch (i.what) {
+        case item::text:
+            if (u64(end - at) < i.count || std::memcmp(at, i.bytes, i.count) != 0) return fail(at);
+            if (i.count) tree.add(ast_str, at, at + i.count);
+            return at + i.count;
+        case item::character:
+            return character(i, at);
+        case item::except: {
+            const u64 mark = tree.count();
+            const bool matches = match(*i.items, at) != nullptr;
+            tree.cut(mark);
+            if (matches) return fail(at);
+            const char* next = at + code_at(at, end).width;
+            if (!i.quiet) tree.add(ast_str, at, next);
+            return next;
+        }
+        case item::sequence:
+            for (u32 n = 0; at && n < i.count; ++n) at = match(i.items[n], at);
+            return at;
+        case item::choice: {
+            const u64 mark = tree.count();
+            for (u32 n = 0; n < i.count; ++n) {
+                if (const char* next = match(i.items[n], at)) return next;
+                tree.cut(mark);
+            }
+            return nullptr;
+        }
+        case item::repeat:
+            return repeat(i, at);
+        case item::rule:
+            return i.levels ? levels(*i.levels, at) : rule(i, at);
+        case item::outside: {
+            const char* next = i.match(at, end);
+            if (next) tree.add(i.type, at, next);
+            return next;
+        }
+    }
+    return nullptr;
+}
+
+const char* parse::character(const item& i, const char* at) {
+    const char* next = at;
+    do {
+        if (!begins(i, next)) break;
+        if (u8(*next) < 0x80) {
+            ++next;
+            continue;
+        }
+        const code_point c = code_at(next, end);
+        const bool inside = std::any_of(i.ranges, i.ranges + i.count, [c](const code_range& r) {
+            return c.code >= r.low && c.code <= r.high;
+        });
+        if (!inside) break;
+        next += c.width;
+    } while (i.run);
+
+    if (next == at) return fail(at);
+    if (!i.quiet) tree.add(ast_str, at, next);
+    return next;
+}
+
+const char* parse::repeat(const item& i, const char* at) {
+    const item& round = *i.items;
+    for (u32 n = 0; n < i.max; ++n) {
+        const u64 mark = tree.count();
+        const char* next = !i.ahead || goes_on(round, at) ? match(round, at) : nullptr;
+        if (!next) {
+            tree.cut(mark);
+            return n >= i.min && steps <= limit ? at : nullptr;
+        }
+        if (next == at) return at;  // it would match nothing for ever
+        at = next;
+    }
+    return at;
+}
+
+// Whether what a round needs behind its blanks can begin there.
+bool parse::goes_on(const item& round, const char* at) {
+    const char* behind = past_blanks(round.items[0], at);
+    if (!behind || begins(round.items[1], behind)) return behind;
+    fail(behind);
+    return false;
+}
+
+const char* parse::rule(const item& i, const char* at) {
+    if (i.blank && seen.at == at && seen.leaf && seen.rule == i.items) {
+        tree.add(i.type, at, seen.end);
+        return seen.end;
+    }
+    if (++depth > max_depth) {
+        deep = true;
+        give_up();
+    }
+    const u64 node = tree.add(i.type, at, at);
+    const char* next = match(*i.items, at);
+    --depth;
+    if (!next) return nullptr;
+    if (i.quiet) tree.cut(node + 1);
+    tree.close(node, next);
+    return next;
+}
+
+const char* parse::levels(const chain& c, const char* at) {
+    const u32 count = u32(c.levels.size());
+    const u64 node = tree.count();
+    for (const auto& level : c.levels) tree.add(level.type, at, at);
+
+    depth += count;
+    const char* next = match(*c.operand, at);
+    if (next) {
+        const char* sign = past_blanks(*c.blanks, next);
+        const bool none = sign && (sign == end || !c.operators.has(*sign));
+        if (none) fail(sign);
+        for (u32 n = count; next && n-- > 0;) {
+            if (!none) next = match(*c.levels[n].tail, next);
+            if (next) tree.close(node + n, next);
+        }
+    }
+    depth -= count;
+    return next;
+}
+
+const char* parse::past_blanks(const item& blanks, const char* at) {
+    if (seen.at == at && seen.rule == blanks.items) return seen.end;
+    const u64 mark = tree.count();
+    const char* next = match(blanks, at);
+    seen = {blanks.items, at, next, tree.count() == mark + 1};
+    tree.cut(mark);
+    return next;
+}
+
+}  // namespace
+
+const ast_v2* eval(const cst& grammar, const char* text, u64 length, syntax_tree& tree) {
+    tree.cut(0);
+    eval_err = {err_info::none, 0, text};
+    parse p(text, text + length, tree);
+    const char* end = p.match(grammar.items->rules[0].what, text);
+
+    set_eval_err(p.farthest());
+    eval_err.steps = p.step_count();
+    eval_err.code = p.code();
+    if (eval_err.code == err_info::none && !end) eval_err.code = err_info::no_match;
+    return eval_err.code == err_info::none ? tree.root() : nullptr;
+}
+
+}  // namespace vor::algorithm::cfg_parser

@@ -1,0 +1,87 @@
+// A compiled grammar from the inside: parser_psg.cpp makes it, parser.cpp runs it.
+
+#pragma once
+
+#include <deque>
+#include <string>
+#include <vector>
+
+#include "algorithm/parser.h"
+
+namespace vor::algorithm::cfg_parser {
+
+struct byte_set {
+    u64 bits[4] = {};
+
+    bool has(char c) const { return bits[u8(c) >> 6] >> (u8(c) & 63) & 1; }
+    void add(u32 byte) { bits[byte >> 6] |= u64{1} << (byte & 63); }
+    // Whether that brought anything new.
+    bool merge(const byte_set& other) {
+        u64 fresh = 0;
+        for (int i = 0; i < 4; ++i) {
+            fresh |= other.bits[i] & ~bits[i];
+            bits[i] |= other.bits[i];
+        }
+        return fresh != 0;
+    }
+};
+
+struct code_range {
+    u32 low;
+    u32 high;
+};
+
+struct chain;
+
+struct alignas(64) item {
+    enum kind : u8 { text, character, except, sequence, choice, repeat, rule, outside };
+    static constexpr u16 no_limit = 0xffff;
+
+    kind what = text;
+    bool nullable = false;  // can match the empty text, and then never fails
+    bool quiet = false;     // character: no node; rule: no nodes below its own
+    bool run = false;       // character: take all that follow
+    bool ahead = false;     // repeat: a round begins with blanks, look at what stands behind them
+    bool blank = false;     // rule: its matches are remembered
+    u16 type = 0;           // rule, outside: node type
+    u16 min = 0;            // repeat
+    u16 max = no_limit;
+    u32 count = 0;  // bytes of the text, ranges, or items
+    union {
+        const char* bytes = nullptr;
+        const code_range* ranges;  // character: those above ASCII; first knows the others
+        item* items;               // a rule's is its body
+        const char* (*match)(const char* at, const char* end);
+    };
+    const chain* levels = nullptr;  // rule: set when it leads a chain
+    byte_set first;                 // bytes that a match can begin with
+};
+static_assert(sizeof(item) == 64);
+
+// Rules of the form  next, {blanks, operator, ...}  that lead into each other, from the loosest to
+// the operand. Most expressions hold none of the operators: one look then closes all the levels.
+struct chain {
+    struct level {
+        u16 type;
+        const item* tail;
+    };
+    std::vector<level> levels;
+    const item* operand = nullptr;
+    const item* blanks = nullptr;
+    byte_set operators;
+};
+
+struct cst::body {
+    struct named {
+        std::string_view name;
+        item what;
+    };
+
+    std::string text;  // names and texts point into it
+    std::vector<named> rules;
+    std::deque<std::vector<item>> lists;  // children before their parents
+    std::deque<std::vector<code_range>> ranges;
+    std::deque<chain> chains;
+};
+
+}  // namespace vor::algorithm::cfg_parser
