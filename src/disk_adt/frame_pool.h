@@ -1,0 +1,35 @@
+// The memory of all record stores: frames of 8 KiB, taken from one pool for the whole process.
+//
+// Each store has a share that it may always hold. Beyond it, stores keep what they have read as
+// long as all together stay below one limit, a quarter of the memory that this process may use.
+
+#pragma once
+
+#include <atomic>
+
+#include "adt/types.h"
+
+namespace vor::disk_adt {
+
+class frame_pool {
+public:
+    static constexpr u64 frame_len = 8192;
+
+    // A frame with any content. Out of memory is the standard exception.
+    static u8* take();
+    static void give(u8* frame);
+
+    // Stores should give back what they hold beyond their shares.
+    static bool is_full() {
+        return in_use.load(std::memory_order_relaxed) > limit.load(std::memory_order_relaxed);
+    }
+
+    // Frames, for tests; 0 is the limit that the machine sets.
+    static void set_limit(u64 frames);
+
+private:
+    static std::atomic<u64> in_use;
+    static std::atomic<u64> limit;
+};
+
+}  // namespace vor::disk_adt

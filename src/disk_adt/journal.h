@@ -1,0 +1,92 @@
+// What finished operations changed and the record files don't hold yet.
+//
+// Record stores change their records in memory. When an operation ends, all that it changed is
+// written here in one record, a unit, before anybody is told that it succeeded; the record files
+// follow when there is time, in flush(). A killed process therefore loses no finished operation and
+// keeps no half of an unfinished one: the next open() repeats the units.
+//
+// The journal lies in a file whose first 293 bytes belong to somebody else (the catalogue's undo
+// record):
+//
+//   unit      u64 key | u64 length of the sections | sections | u64 key
+//   section   u32 number of the file | u32 length of its name | name | u64 record length
+//             | u64 head word | runs
+//   run       u64 position behind the head word | u64 length | bytes; a length of 0 ends the
+//   section
+//
+// The name stands only in the first section of a file, relative to the journal's directory. The key
+// is a random number, new whenever the journal begins anew: old units behind the end have another
+// one, and a unit that was not written to its end lacks the closing one. Runs hold whole records,
+// so repeating units that the files hold already does no harm.
+
+#pragma once
+
+#include <atomic>
+#include <mutex>
+
+#include "adt/types.h"
+#include "adt/vector.h"
+#include "adt/xstring.h"
+#include "disk_adt/rec_file.h"
+
+namespace vor::disk_adt {
+
+class node_store;
+class rec_store;
+
+class journal {
+public:
+    static constexpr u64 begin = 293;         // offset of the first unit
+    static constexpr u64 limit = 64ul << 20;  // longer than this, it should be flushed
+
+    journal() = default;
+    ~journal();  // closes
+    journal(const journal&) = delete;
+    journal& operator=(const journal&) = delete;
+
+    // Opens or creates the file and repeats the units of an earlier process. To be called before
+    // any store below this directory is opened. False: the message was printed, open nothing.
+    [[nodiscard]] bool open(const adt::string::xstring& path);
+    bool is_open() const { return file.is_open(); }
+
+    // Ends the operations of all these stores together, at whatever depth they are, with one unit.
+    // False (a store had failed, the disk is full): everything that they changed was taken back.
+    // Threads may call it side by side, each with stores of its own.
+    [[nodiscard]] bool commit(node_store* const* stores, u64 count);
+
+    // Brings the record files up to date and begins anew. Touches every store: no other thread may
+    // use one meanwhile, and no operation may have changed anything yet. A no-op when nothing was
+    // committed since the last one. To be called before a store's file is renamed, replaced or
+    // removed (closing a store calls it). False: the files are as they were, the journal stays.
+    [[nodiscard]] bool flush();
+
+    // It is time for a flush, between two statements: the journal is long, or the settings want no
+    // write cache.
+    bool wants_flush() const;
+
+    // Flushes and cuts the file back to its owner's part. All stores must have been closed.
+    bool close();
+
+private:
+    friend class node_store;
+    class writer;
+    class reader;
+
+    void enter(node_store* store);
+    void leave(node_store* store);
+    bool relative(const adt::string::xstring& path, adt::string::xstring& name) const;
+    bool redo();
+    bool begin_anew();
+
+    std::mutex lock;
+    adt::string::xstring path;
+    u64 dir_len = 0;  // of path, with its last slash: where file names begin
+    rec_file file;
+    std::atomic<u64> end = begin;  // where the next unit goes
+    u64 key = 0;
+    u32 named = 0;       // files that got a number since the journal began anew
+    bool stuck = false;  // holds changes of a store that closed without writing them
+    adt::vector<node_store*> stores;
+};
+
+}  // namespace vor::disk_adt

@@ -1,0 +1,153 @@
+// The nodes of one persistent tree: its record file, and the free-slot file beside it, a stack of
+// freed node positions that are used again before the record file grows.
+//
+//   record file      i64 root position, -1 for an empty tree | records, rec_len bytes each
+//   free-slot file   u64 count | i64 positions; what lies behind the count means nothing
+//
+// Knows nothing about a node but its length. A position is the byte offset of a record behind the
+// root word. Nothing here takes a lock: one thread at a time, reading included.
+//
+//   store->begin_op();
+//   i64 pos = store->alloc(record);          // a whole record, rec_len bytes
+//   set_field(store->edit(parent), left_at, pos);
+//   if (!store->cancel_log()) ...            // disk full: the store is as it was before begin_op
+//
+// Operations nest. The outermost cancel_log commits through the journal, unless somebody who called
+// begin_op before hands the store to journal::commit together with others.
+
+#pragma once
+
+#include <memory>
+#include <utility>
+
+#include "adt/types.h"
+#include "adt/xstring.h"
+#include "disk_adt/frame_pool.h"
+#include "disk_adt/journal.h"
+#include "disk_adt/rec_store.h"
+
+namespace vor::disk_adt {
+
+class node_store {
+public:
+    using xstring = adt::string::xstring;
+
+    // Creates what is missing, after undoing what an earlier process left half done. A missing
+    // record file means a new tree: an old free-slot file is emptied. Null: it can't be opened, the
+    // message was printed. The files lie in the journal's directory or below; the journal outlives
+    // the store.
+    static std::unique_ptr<node_store> open_store(journal& log, const xstring& data_path,
+                                                  const xstring& free_path, u64 rec_len);
+    ~node_store();  // closes
+    node_store(const node_store&) = delete;
+    node_store& operator=(const node_store&) = delete;
+
+    // Drops an unfinished operation, flushes the journal (mind what that asks for) and lets go of
+    // the files: they may then be renamed, replaced or removed. False: a file could not be written;
+    // the store stays open and whole, leave its files where they are. A closed store is fine.
+    [[nodiscard]] bool close();
+
+    // After close(): opens whatever files have these names now.
+    [[nodiscard]] bool reopen();
+
+    // A closed store is empty, and no operation on it succeeds.
+    bool is_open() const { return records.is_open(); }
+    const xstring& data_path() const { return records.path(); }
+    const xstring& free_path() const { return slots_left.path(); }
+
+    // ---- Reading
+
+    i64 root() const { return static_cast<i64>(records.head()); }
+
+    // The record as it stands now, in place. The pointer holds until the next ease(), flush or
+    // close. Any other position reads as a node without links and with zeros behind them, so a walk
+    // over a damaged link ends.
+    const u8* view(i64 pos) { return records.view(static_cast<u64>(pos)); }
+
+    // That record will be needed soon. Costs next to nothing, takes any position.
+    void prefetch(i64 pos) const { records.prefetch(static_cast<u64>(pos)); }
+
+    // Records in the file, freed ones included: the next new position is slots() * rec_len().
+    u64 slots() const { return records.end() / records.rec_len(); }
+    u64 rec_len() const { return records.rec_len(); }
+
+    u64 free_count() const { return slots_left.head(); }
+    i64 free_at(u64 k);  // 0 is the bottom of the stack, free_count() - 1 the next to be used
+
+    // Nobody holds a pointer from view or edit: memory may be given back when it is short. To be
+    // called between two tree operations and every thousand steps of a long walk.
+    void ease() {
+        if (frame_pool::is_full()) give_back();
+    }
+
+    // 2^levels records beside the write cache are this store's own share of the memory, for the top
+    // of its tree.
+    void keep_levels(u64 levels);
+
+    // ---- Changing, between begin_op and cancel_log
+
+    void begin_op() {
+        if (depth++ == 0) begin();
+    }
+
+    // Ends the innermost operation. The outermost one commits. False: it failed, or a part of it
+    // did; the changes are taken back as soon as the outermost one ends.
+    [[nodiscard]] bool cancel_log();
+
+    // The operation can't succeed any more: its end takes it back.
+    void fail() { records.fail(); }
+    bool has_failed() const { return records.has_failed() || slots_left.has_failed(); }
+
+    // Takes back everything since the outermost begin_op and ends it. Does nothing outside one.
+    void drop();
+
+    void set_root(i64 pos) { records.set_head(static_cast<u64>(pos)); }
+
+    // The same as view, for writing. At any other position, the operation fails.
+    u8* edit(i64 pos) { return records.edit(static_cast<u64>(pos)); }
+
+    // Stores a new record, in the slot freed last or at the end of the file. Fill the whole record,
+    // gaps with zeros: equal contents then give equal files.
+    i64 alloc(const void* record);
+
+    // Its slot may be used again; the record keeps its bytes.
+    void free(i64 pos);
+
+    // Bytes that the operation so far will put into the journal, roughly.
+    u64 gathered() const { return records.gathered() + slots_left.gathered(); }
+
+private:
+    friend class journal;
+
+    node_store(journal& log, const xstring& data_path, const xstring& free_path, u64 rec_len);
+    bool open();
+    void begin();
+    void settle();
+    void give_back();
+
+    journal& log;
+    rec_store records;
+    rec_store slots_left;
+    u64 levels = 0;
+    u64 depth = 0;
+};
+
+// One operation on a store: commit() ends it, an early return or an exception takes it back.
+class operation {
+public:
+    explicit operation(node_store& s) : store(&s) { s.begin_op(); }
+    ~operation() {
+        if (!store) return;
+        store->fail();
+        (void)store->cancel_log();
+    }
+    operation(const operation&) = delete;
+    operation& operator=(const operation&) = delete;
+
+    [[nodiscard]] bool commit() { return std::exchange(store, nullptr)->cancel_log(); }
+
+private:
+    node_store* store;
+};
+
+}  // namespace vor::disk_adt

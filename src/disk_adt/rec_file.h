@@ -1,0 +1,73 @@
+// One open file, read and written at given places. Every file of a database goes through here, and
+// nothing is buffered on the way: what write() took survives the end of the process.
+//
+// Nothing is synced to the device. After a power cut the last half minute of work may be lost or
+// damaged.
+
+#pragma once
+
+#include <sys/uio.h>
+
+#include <utility>
+
+#include "adt/types.h"
+#include "adt/xstring.h"
+
+namespace vor::disk_adt {
+
+class rec_file {
+public:
+    enum class mode {
+        existing,  // fails when there is no such file
+        create,    // makes the file when it is missing
+        empty,     // makes the file or empties it
+    };
+
+    rec_file() = default;
+    rec_file(rec_file&& other) noexcept : fd(std::exchange(other.fd, -1)) {}
+    rec_file& operator=(rec_file&& other) noexcept {
+        std::swap(fd, other.fd);
+        return *this;
+    }
+    ~rec_file() { close(); }
+
+    // Closes what was open before. On failure errno tells why.
+    [[nodiscard]] bool open(const adt::string::xstring& path, mode m);
+    void close();
+    bool is_open() const { return fd >= 0; }
+
+    // Number of bytes read: fewer than n at the end of the file, -1 when reading failed.
+    i64 read(u64 at, void* to, u64 n) const;
+
+    // All bytes, or false. The second form writes its parts one after the other and uses them up.
+    [[nodiscard]] bool write(u64 at, const void* from, u64 n);
+    [[nodiscard]] bool write(u64 at, iovec* parts, u64 count);
+
+    [[nodiscard]] bool resize(u64 length);  // new bytes are zeros
+    u64 length() const;                     // 0 when it can't be told
+
+private:
+    friend class file_map;
+    int fd = -1;
+};
+
+// The content of a file as memory, for reading once what an earlier process left behind.
+class file_map {
+public:
+    explicit file_map(const rec_file& file);
+    ~file_map();
+    file_map(const file_map&) = delete;
+    file_map& operator=(const file_map&) = delete;
+
+    bool is_whole() const { return size == 0 || data; }  // false: it could not be mapped
+
+    const u8* data = nullptr;
+    u64 size = 0;
+};
+
+bool file_exists(const adt::string::xstring& path);
+
+// Prints the path and what errno says about it. Always false, so that a caller can return it.
+bool report_errno(const adt::string::xstring& path);
+
+}  // namespace vor::disk_adt

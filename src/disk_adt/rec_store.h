@@ -1,0 +1,165 @@
+// One file of equally long records, held in memory as far as it is used.
+//
+//   file    u64 head word | records, rec_len bytes each, back to back
+//
+// A record file's head word is its tree's root; a free-slot file's is its count. A position is the
+// byte offset of a record behind the head word.
+//
+// The file is cut into blocks of as many whole records as fit a frame, and a table gives the frame
+// of each block, read when it is first touched. So reading a record is a multiplication, a look
+// into the table and an addition.
+//
+// Changes are made in the frames. The first change of a record in an operation keeps its old bytes,
+// so that drop() can put them back. When the operation ends, the journal gets the changed records;
+// the file gets them later, in flush(), or when memory is short, in trim().
+
+#pragma once
+
+#include "adt/types.h"
+#include "adt/vector.h"
+#include "adt/xstring.h"
+#include "disk_adt/frame_pool.h"
+#include "disk_adt/rec_file.h"
+#include "disk_adt/undo_log.h"
+
+namespace vor::disk_adt {
+
+class rec_store {
+public:
+    static constexpr u64 head_len = 8;
+    static constexpr u64 max_rec_len = 1024;
+
+    // fresh_head is the head word of a new file.
+    rec_store(const adt::string::xstring& path, u64 rec_len, u64 fresh_head);
+    ~rec_store() { close(); }
+    rec_store(const rec_store&) = delete;
+    rec_store& operator=(const rec_store&) = delete;
+
+    // Makes or empties the file, or opens it after recovery. False: a message was printed.
+    [[nodiscard]] bool open(bool create);
+    void close();  // lets go of file and memory as they are; drop() and flush() come before
+    bool is_open() const { return file.is_open(); }
+    const adt::string::xstring& path() const { return name; }
+
+    u64 rec_len() const { return record_len; }
+    u64 head() const { return now.head; }
+    u64 end() const { return now.end; }  // bytes of all records
+
+    // The record in place, until the next trim() or close(). Where there is none: a node without
+    // links, zeros behind them.
+    const u8* view(u64 pos) {
+        const u8* at = find(pos);
+        return at ? at : outside;
+    }
+    bool holds(u64 pos) const { return pos < now.end && is_start(pos - block_of(pos) * block_len); }
+
+    void prefetch(u64 pos) const {
+        if (pos >= now.end) return;
+        const u64 b = block_of(pos);
+        if (!blocks[b].frame) return;
+        const u8* at = blocks[b].frame + (pos - b * block_len);
+        __builtin_prefetch(at);
+        __builtin_prefetch(at + record_len - 1);
+    }
+
+    // ---- Changing
+
+    u8* edit(u64 pos);               // where there is no record, the operation has failed
+    u64 append(const void* record);  // answers its position
+    void set_head(u64 word) { now.head = word; }
+
+    bool has_failed() const { return failed; }
+    bool has_changes() const {
+        return now.head != then.head || now.end != then.end || old.size || has_spilled();
+    }
+    u64 gathered() const { return old.size + (now.end - then.end); }
+
+    void begin() { failed = false; }
+    void fail() { failed = true; }
+    void settle();  // the changes stay
+    void drop();    // the changes go
+
+    // Calls take(position, bytes, length) for all that changed, for some of it perhaps twice.
+    // False: something could not be read again.
+    template <class F>
+    [[nodiscard]] bool each_change(F take);
+
+    // ---- Memory and the file
+
+    void set_share(u64 records) { share = records / (block_len / record_len) + 1; }
+    void trim();  // gives back frames beyond the share that were not used lately
+
+    // Between operations: makes the file what the memory is.
+    [[nodiscard]] bool flush();
+
+    u32 number = 0;  // in the journal; 0: it doesn't know the file's name yet
+
+private:
+    struct state {
+        u64 head = 0;
+        u64 end = 0;
+    };
+    struct block {
+        u8* frame = nullptr;
+        u32 operation = 0;     // that the touched bits behind the records belong to
+        bool used = false;     // lately
+        bool changed = false;  // since the file got it
+    };
+
+    static const u8 outside[max_rec_len];
+
+    u64 block_of(u64 pos) const {
+        return static_cast<u64>(static_cast<unsigned __int128>(pos) * block_inverse >> 64);
+    }
+    // Whether a record starts there: only multiples of a number leave a product that small.
+    bool is_start(u64 in_block) const { return in_block * record_inverse < record_inverse; }
+
+    u8* find(u64 pos) {
+        if (pos >= now.end) return nullptr;
+        const u64 b = block_of(pos);
+        const u64 in_block = pos - b * block_len;
+        if (!is_start(in_block)) return nullptr;
+        if (!blocks[b].frame && !load(b)) return nullptr;
+        blocks[b].used = true;
+        return blocks[b].frame + in_block;
+    }
+
+    bool load(u64 b);
+    void release(u64 r);
+    void touch(u64 b);
+    void keep_old(u64 pos, const u8* record);
+    void put_back(const u8* entries, u64 len);
+    bool write_frames();
+    bool write_run(const u32* first, u64 count);
+    bool spill_old();
+    bool has_spilled() const { return log.length() > log_start; }
+    u64 entry_len() const { return undo_log::entry_head + record_len; }
+
+    adt::string::xstring name;
+    const u64 record_len;
+    const u64 fresh_head;
+    u64 block_len;       // whole records
+    u64 block_inverse;   // 2^64 / block_len, rounded up
+    u64 record_inverse;  // 2^64 / record_len, rounded up
+
+    rec_file file;
+    undo_log log;
+    u64 log_start = 0;  // where the current operation's entries begin
+    u64 file_head = 0;
+    u64 file_len = 0;
+
+    state now;
+    state then;           // when the operation began
+    adt::vector<u8> old;  // undo entries of the operation that the log doesn't hold yet
+    u32 operation = 1;
+    bool failed = false;
+
+    adt::vector<block> blocks;
+    adt::vector<u32> resident;  // blocks that have a frame
+    adt::vector<u32> changed;   // blocks that the file lacks
+    u64 share = 1;
+    u64 hand = 0;             // of the clock that goes round in resident
+    adt::vector<u8> nowhere;  // what edit gives when there is no record
+};
+
+}  // namespace vor::disk_adt

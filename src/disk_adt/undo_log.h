@@ -1,0 +1,47 @@
+// Undo log of one record file: the old bytes of what an unfinished operation wrote into it.
+//
+//   entry    u64 offset in the file | u64 length | payload, always payload_len bytes long
+//   marker   u64 0xFFFFFFFFFFFFFFFF: the entries before it belong to a finished operation
+//
+// An entry of length 0 stands for the end of the file: what was appended there is cut off again.
+//
+// Nearly always the log is empty: changes reach the file after they are in the journal. Only an
+// operation that outgrows the memory writes earlier, its old bytes here first. Such entries stay
+// until the journal begins anew, also when their operation has ended: whoever repeats the journal
+// undoes them first. That is why no markers are written; a log of an earlier version may hold some.
+
+#pragma once
+
+#include "adt/types.h"
+#include "adt/xstring.h"
+#include "disk_adt/rec_file.h"
+
+namespace vor::disk_adt {
+
+class undo_log {
+public:
+    static constexpr u64 entry_head = 16;
+
+    // Before a file is used: writes back what stands behind the last marker, newest first, and
+    // leaves no log. A log is moved to NAME.bak while it is replayed; one that is found there was
+    // not finished, which is told on standard output.
+    // False when reading or writing failed: the file must not be used.
+    [[nodiscard]] static bool recover(const adt::string::xstring& data_path, u64 payload_len);
+
+    // A new empty log beside the file, without looking at an old one.
+    [[nodiscard]] bool create(const adt::string::xstring& data_path, u64 payload_len);
+    void remove();  // closes it too
+
+    // Entries as they stand in the file, in one write: the old bytes first, then the data.
+    [[nodiscard]] bool append(const u8* entries, u64 len);
+
+    u64 length() const { return len; }
+    [[nodiscard]] bool clear();
+
+private:
+    adt::string::xstring path;
+    rec_file file;
+    u64 len = 0;
+};
+
+}  // namespace vor::disk_adt
