@@ -27,7 +27,7 @@ public:
     bool insert(const E& entry) {
         const place at = find(entry);
         if (at.node != no_node) return false;
-        char bytes[sizeof(E)];
+        u8 bytes[sizeof(E)];
         put_entry(bytes, entry);
         return attach(at.parent, at.side, bytes);
     }
@@ -43,7 +43,7 @@ public:
     bool replace(const E& entry) {
         const place at = find(entry);
         if (at.node == no_node) return false;
-        char bytes[sizeof(E)];
+        u8 bytes[sizeof(E)];
         put_entry(bytes, entry);
         return overwrite(at.node, bytes);
     }
@@ -58,7 +58,7 @@ private:
     place find(const E& entry) const {
         place at = {root(), no_node, left_at};
         while (at.node != no_node) {
-            const char* node = static_cast<const char*>(store().view(at.node));
+            const u8* node = store().view(at.node);
             E stored;
             get_entry(node + layout_of<E>(sized).entry_at(), stored);
             const i64 order = adt::order<E>::cmp(entry, stored);

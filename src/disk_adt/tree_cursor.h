@@ -1,0 +1,72 @@
+// Walks the entries of a tree in order, from any point on, each node read once.
+//
+//   tree_cursor at(tree);
+//   at.seek([&](const void* entry) { return ...; });    or seek_rank(i)
+//   for (; at.entry(); at.next()) ...
+//
+// Between seek and the last next, nothing else may use the same tree.
+
+#pragma once
+
+#include "disk_adt/tree_core.h"
+
+namespace vor::disk_adt {
+
+class tree_cursor {
+public:
+    enum class order { ascending, descending };
+
+    explicit tree_cursor(const tree_core& tree, order by = order::ascending);
+
+    // Goes to the first entry of the walk that `reached` answers true for. It must answer false for
+    // a first stretch and true for all the rest. It gets the entry's bytes as they stand in the
+    // record, unaligned.
+    template <class predicate>
+    void seek(predicate reached) {
+        depth = 0;
+        for (i64 pos = tree.root(); pos != no_node;) {
+            const u8* node = view(pos);
+            const bool ahead = reached(node + entry_at);
+            if (ahead) push(pos, node);
+            pos = get_field<i64>(node, ahead ? near : far);
+        }
+    }
+
+    // Goes to the entry that has i others before it. Row trees only, ascending only.
+    void seek_rank(u64 i);
+
+    // The entry's bytes, unaligned and only until the next call; null behind the last one.
+    const u8* entry() const { return depth ? top().node + entry_at : nullptr; }
+
+    // The entry's node; no_node behind the last one.
+    i64 pos() const { return depth ? top().pos : no_node; }
+
+    void next();
+
+private:
+    // A node that comes later in the walk, with its whole far side.
+    struct pending {
+        i64 pos;
+        const u8* node;
+    };
+
+    // Higher than any balanced tree that fits 64-bit positions.
+    static constexpr u32 max_height = 92;
+
+    const u8* view(i64 pos) const { return tree.store().view(pos); }
+    const pending& top() const { return stack[depth - 1]; }
+
+    void push(i64 pos, const u8* node) {
+        if (depth < max_height) stack[depth++] = {pos, node};
+    }
+
+    const tree_core& tree;
+    const u32 entry_at;
+    const u64 near;  // the link to what the walk visits before a node
+    const u64 far;   // and after it
+    u32 depth = 0;
+    u32 steps = 0;
+    pending stack[max_height];
+};
+
+}  // namespace vor::disk_adt
