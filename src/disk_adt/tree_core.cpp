@@ -1,0 +1,248 @@
+#include "disk_adt/tree_core.h"
+
+#include "util/settings.h"
+
+namespace vor::disk_adt {
+
+namespace {
+
+constexpr u64 other_side(u64 side) {
+    return side == left_at ? right_at : left_at;
+}
+
+// What a node's balance gains when its left or right side grows by a level.
+constexpr i8 weight(u64 side) {
+    return side == left_at ? 1 : -1;
+}
+
+// Between two operations nobody holds a pointer into the store.
+bool finish(operation& op, node_store& store) {
+    const bool done = op.commit();
+    store.ease();
+    return done;
+}
+
+}  // namespace
+
+tree_core::tree_core(std::unique_ptr<node_store> store, node_layout layout, u16 cache_depth)
+    : store_(std::move(store)), layout_(layout), cache_depth(cache_depth) {
+    store_->keep_levels(cache_depth);
+    reload();
+}
+
+u64 tree_core::size() const {
+    return root() == no_node ? 0 : get_field<u64>(store_->view(root()), subtree_size_at);
+}
+
+void tree_core::set_balance(i64 pos, i8 balance) {
+    set_field(store_->edit(pos), layout_.balance_at(), balance);
+}
+
+void tree_core::set_link(i64 pos, u64 link, i64 to) {
+    set_field(store_->edit(pos), link, to);
+}
+
+// Counts a row tree's node anew from its children.
+void tree_core::update_size(i64 pos) {
+    if (!layout_.sized) return;
+    u64 size = 1;
+    for (u64 side : {left_at, right_at}) {
+        const i64 child = get_field<i64>(store_->view(pos), side);
+        if (child != no_node) size += get_field<u64>(store_->view(child), subtree_size_at);
+    }
+    set_field(store_->edit(pos), subtree_size_at, size);
+}
+
+bool tree_core::attach(i64 parent, u64 side, const void* entry) {
+    operation op(*store_);
+
+    u8 record[max_rec_len];
+    set_field(record, parent_at, parent);
+    set_field(record, left_at, no_node);
+    set_field(record, right_at, no_node);
+    if (layout_.sized) set_field(record, subtree_size_at, u64{1});
+    std::memcpy(record + layout_.entry_at(), entry, layout_.entry_size);
+    set_field(record, layout_.balance_at(), i8{0});
+    const i64 leaf = store_->alloc(record);
+
+    if (parent == no_node) {
+        store_->set_root(leaf);
+        return finish(op, *store_);
+    }
+    set_link(parent, side, leaf);
+
+    // Upwards until no height changes any more; a row tree counts the leaf in every ancestor.
+    bool grown = true;
+    for (i64 pos = parent; pos != no_node && (grown || layout_.sized);) {
+        u8* node = store_->edit(pos);
+        if (layout_.sized) {
+            set_field(node, subtree_size_at, get_field<u64>(node, subtree_size_at) + 1);
+        }
+        if (grown) {
+            const i8 balance = get_field<i8>(node, layout_.balance_at()) + weight(side);
+            set_field(node, layout_.balance_at(), balance);
+            grown = balance == 1 || balance == -1;
+            pos = reblance(pos);
+        }
+        const i64 child = pos;
+        pos = p_node(child);
+        if (grown && pos != no_node) side = l_node(pos) == child ? left_at : right_at;
+    }
+    return finish(op, *store_);
+}
+
+bool tree_core::remove(i64 pos) {
+    operation op(*store_);
+
+    // Entries move, not nodes: the next or previous one takes the place of the one that goes, until
+    // the gap has come down to a leaf.
+    for (;;) {
+        const u8* node = store_->view(pos);
+        const bool right_higher = get_field<i8>(node, layout_.balance_at()) < 0;
+        u64 side = right_higher ? right_at : left_at;
+        i64 next = get_field<i64>(node, side);
+        if (next == no_node) {
+            side = other_side(side);
+            next = get_field<i64>(node, side);
+        }
+        if (next == no_node) break;
+
+        const u64 inwards = other_side(side);
+        for (i64 below; (below = get_field<i64>(store_->view(next), inwards)) != no_node;) {
+            next = below;
+        }
+        u8* to = store_->edit(pos) + layout_.entry_at();
+        const u8* from = store_->view(next) + layout_.entry_at();
+        std::memcpy(to, from, layout_.entry_size);
+        pos = next;
+    }
+    del_last(pos);
+    return finish(op, *store_);
+}
+
+bool tree_core::overwrite(i64 pos, const void* entry) {
+    operation op(*store_);
+    std::memcpy(store_->edit(pos) + layout_.entry_at(), entry, layout_.entry_size);
+    return finish(op, *store_);
+}
+
+// The pivot takes the place of its parent, whose `side` child it is; the parent goes down.
+void tree_core::rotate(i64 pivot, u64 side) {
+    const u64 other = other_side(side);
+    const i64 down = p_node(pivot);
+    const i64 top = p_node(down);
+    const i64 middle = get_field<i64>(store_->view(pivot), other);
+
+    set_link(down, side, middle);
+    set_link(down, parent_at, pivot);
+    if (middle != no_node) set_link(middle, parent_at, down);
+    set_link(pivot, other, down);
+    set_link(pivot, parent_at, top);
+    if (top == no_node) {
+        store_->set_root(pivot);
+    } else {
+        set_link(top, l_node(top) == down ? left_at : right_at, pivot);
+    }
+    update_size(down);
+    update_size(pivot);
+}
+
+// Repairs a node whose sides differ by two levels and returns the node that stands in its place.
+// Its balance is 0 when the subtree has become one level lower by it.
+i64 tree_core::reblance(i64 pos) {
+    const i8 high = balance(pos) / 2;  // +1: the left side is too high, -1: the right side
+    if (high == 0) return pos;
+    const i64 child = high > 0 ? l_node(pos) : r_node(pos);
+    if (child == no_node) return pos;  // a damaged tree
+
+    if (balance(child) != -high) {
+        const i8 rest = balance(child) == 0 ? high : 0;  // 0: only an erase leads here
+        high > 0 ? rot_r(child) : rot_l(child);
+        set_balance(child, -rest);
+        set_balance(pos, rest);
+        return child;
+    }
+
+    const i64 inner = high > 0 ? r_node(child) : l_node(child);
+    if (inner == no_node) return pos;
+    const i8 leaning = balance(inner) * high;  // +1: to the child's side
+    high > 0 ? (rot_l(inner), rot_r(inner)) : (rot_r(inner), rot_l(inner));
+    set_balance(child, leaning < 0 ? high : 0);
+    set_balance(pos, leaning > 0 ? -high : 0);
+    set_balance(inner, 0);
+    return inner;
+}
+
+void tree_core::del_last(i64 leaf) {
+    const i64 parent = p_node(leaf);
+    store_->free(leaf);
+    if (parent == no_node) {
+        store_->set_root(no_node);
+        return;
+    }
+    const u64 side = l_node(parent) == leaf ? left_at : right_at;
+    set_link(parent, side, no_node);
+    fm_p_after_del(parent, side);
+}
+
+// Upwards from a node whose `side` has become one level lower, until no height changes any more; a
+// row tree counts one entry less in every ancestor.
+void tree_core::fm_p_after_del(i64 pos, u64 side) {
+    bool lower = true;
+    while (pos != no_node && (lower || layout_.sized)) {
+        u8* node = store_->edit(pos);
+        if (layout_.sized) {
+            set_field(node, subtree_size_at, get_field<u64>(node, subtree_size_at) - 1);
+        }
+        if (lower) {
+            const i8 now = get_field<i8>(node, layout_.balance_at()) - weight(side);
+            set_field(node, layout_.balance_at(), now);
+            pos = reblance(pos);
+            lower = balance(pos) == 0;
+        }
+        const i64 child = pos;
+        pos = p_node(child);
+        if (lower && pos != no_node) side = l_node(pos) == child ? left_at : right_at;
+    }
+}
+
+bool tree_core::clear() {
+    const i64 top = root();
+    if (top == no_node) return true;
+    operation op(*store_);
+    store_->set_root(no_node);
+    u64 freed = 0;
+    clear(top, freed);
+    return finish(op, *store_);
+}
+
+// Frees a subtree, its top last.
+void tree_core::clear(i64 pos, u64& freed) {
+    const i64 left = l_node(pos);
+    const i64 right = r_node(pos);
+    if (left != no_node) clear(left, freed);
+    if (right != no_node) clear(right, freed);
+    store_->free(pos);
+    if (++freed % 1000 == 0) store_->ease();
+}
+
+void tree_core::reload() {
+    if (util::auto_cache) cache(util::auto_cache_ratio);
+}
+
+void tree_core::cache(float ratio) {
+    // An absurd ratio has no whole number of levels: it asks for none.
+    const float levels = static_cast<float>(cache_depth) * ratio;
+    if (!(levels >= -2147483648.0f && levels < 2147483648.0f)) return;
+    const u16 limit = static_cast<u16>(static_cast<i32>(levels));
+    if (root() != no_node) traverse_cache_util_k(root(), 1, limit);
+}
+
+// Reads every node down to the level `limit`, and so makes the store load it.
+void tree_core::traverse_cache_util_k(i64 pos, u16 level, u16 limit) {
+    for (i64 child : {l_node(pos), r_node(pos)}) {
+        if (child != no_node && level < limit) traverse_cache_util_k(child, level + 1, limit);
+    }
+}
+
+}  // namespace vor::disk_adt

@@ -1,0 +1,43 @@
+#include "disk_adt/tree_cursor.h"
+
+namespace vor::disk_adt {
+
+tree_cursor::tree_cursor(const tree_core& tree, order by)
+    : tree(tree),
+      entry_at(tree.layout().entry_at()),
+      near(by == order::ascending ? left_at : right_at),
+      far(by == order::ascending ? right_at : left_at) {}
+
+void tree_cursor::seek_rank(u64 i) {
+    depth = 0;
+    for (i64 pos = tree.root(); pos != no_node;) {
+        const u8* node = view(pos);
+        const i64 left = get_field<i64>(node, left_at);
+        const u64 before = left == no_node ? 0 : get_field<u64>(view(left), subtree_size_at);
+        if (i > before) {
+            i -= before + 1;
+            pos = get_field<i64>(node, right_at);
+            continue;
+        }
+        push(pos, node);
+        if (i == before) return;
+        pos = left;
+    }
+}
+
+void tree_cursor::next() {
+    i64 pos = get_field<i64>(top().node, far);
+    --depth;
+    while (pos != no_node) {
+        const u8* node = view(pos);
+        push(pos, node);
+        pos = get_field<i64>(node, near);
+    }
+    // A long walk lets the store give memory back, and looks up anew what it still needs.
+    if (++steps % 1024 == 0) {
+        tree.store().ease();
+        for (u32 i = 0; i < depth; ++i) stack[i].node = view(stack[i].pos);
+    }
+}
+
+}  // namespace vor::disk_adt
