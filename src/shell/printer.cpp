@@ -1,0 +1,139 @@
+#include "shell/printer.h"
+
+#include <algorithm>
+#include <cstdio>
+
+namespace vor::shell {
+
+using adt::vector;
+using adt::string::xstring;
+using db::disk::dataset;
+
+namespace {
+
+constexpr u64 piece_length = 4096;
+
+// Length of the well-formed sequence at text, 0 when there is none. Only bit patterns count:
+// overlong forms and surrogates pass.
+u64 sequence_length(const char* text, u64 left) {
+    const u8 lead = static_cast<u8>(*text);
+    const u64 length = lead < 0x80             ? 1
+                       : (lead & 0xE0) == 0xC0 ? 2
+                       : (lead & 0xF0) == 0xE0 ? 3
+                       : (lead & 0xF8) == 0xF0 ? 4
+                                               : 0;
+    if (length > left) return 0;
+    for (u64 i = 1; i < length; ++i)
+        if ((text[i] & 0xC0) != 0x80) return 0;
+    return length;
+}
+
+u32 code_point(const char* text, u64 length) {
+    u32 code = static_cast<u8>(*text) & (0x7F >> length);
+    for (u64 i = 1; i < length; ++i) code = code << 6 | (text[i] & 0x3F);
+    return code;
+}
+
+bool is_wide(u32 code) {
+    static constexpr struct {
+        u32 first, last;
+    } wide[] = {
+        {0x2E80, 0x2FD5},   {0x2FF0, 0x2FFB},   {0x3007, 0x3007},   {0x3100, 0x312F},
+        {0x31A0, 0x31EF},   {0x3400, 0x4DBF},   {0x4E00, 0x9FFF},   {0xE400, 0xE5E8},
+        {0xE600, 0xE6CF},   {0xE815, 0xE86F},   {0xF900, 0xFAFF},   {0x20000, 0x2A6DF},
+        {0x2A700, 0x2EBEF}, {0x2F800, 0x2FA1F}, {0x30000, 0x3134F},
+    };
+    for (const auto& range : wide)
+        if (code >= range.first && code <= range.last) return true;
+    return false;
+}
+
+void append(xstring& out, char fill, u64 count) {
+    out.resize(out.length + count, fill);
+}
+
+void fast_printf(xstring& text) {
+    std::fwrite(text.data, 1, text.length, stdout);
+    text.resize(0);
+}
+
+struct cell {
+    xstring text;
+    u64 width = 0;
+};
+
+}  // namespace
+
+u64 width_of_local(const char* text, u64 length) {
+    u64 width = 0;
+    for (u64 at = 0; at < length;) {
+        const u64 step = sequence_length(text + at, length - at);
+        if (step == 0) break;
+        if (step > 1)
+            width += 2;
+        else
+            width += text[at] >= 0x20 && text[at] < 0x7F;
+        at += step;
+    }
+    return width;
+}
+
+u64 width_of_client(const char* text, u64 length) {
+    u64 width = 0;
+    for (u64 at = 0; at < length;) {
+        const u64 step = sequence_length(text + at, length - at);
+        if (step == 0) return width + 1;
+        width += step > 1 && is_wide(code_point(text + at, step)) ? 2 : 1;
+        at += step;
+    }
+    return width;
+}
+
+void print_table(const dataset& set, width_of_fn width_of) {
+    const u64 rows = set.rows(), cols = set.cols();
+    vector<cell> cells;  // row by row
+    vector<u64> widths;
+    cells.reserve_exact(rows * cols);
+    widths.reserve_exact(cols);
+    for (const xstring& name : set.names) widths.push_back(width_of(name.data, name.length));
+    for (const dataset::row& row : set.lines) {
+        for (u64 c = 0; c < cols; ++c) {
+            xstring text = db::disk::val::as_str(row.values[c]);
+            const u64 width = width_of(text.data, text.length);
+            widths[c] = std::max(widths[c], width);
+            cells.push_back({std::move(text), width});
+        }
+    }
+
+    std::fflush(stdout);
+    char buffer[piece_length];
+    std::setvbuf(stdout, buffer, _IOFBF, sizeof buffer);
+
+    xstring out("\n|-");
+    for (u64 c = 0; c < cols; ++c) {
+        const xstring& name = set.names[c];
+        const u64 surplus = widths[c] - width_of(name.data, name.length);
+        append(out, '-', surplus / 2);
+        out.append(name);
+        append(out, '-', surplus - surplus / 2);
+        out.append(c + 1 < cols ? "-|-" : "-| ");
+    }
+    out.append("\n");
+    for (u64 r = 0; r < rows; ++r) {
+        if (out.length > piece_length) fast_printf(out);
+        out.append("| ");
+        for (u64 c = 0; c < cols; ++c) {
+            const cell& at = cells[r * cols + c];
+            out.append(at.text);
+            append(out, ' ', widths[c] - at.width);
+            out.append(c + 1 < cols ? " | " : " |");
+        }
+        out.append("\n");
+    }
+    fast_printf(out);
+
+    std::fflush(stdout);
+    std::setvbuf(stdout, nullptr, _IONBF, 0);
+}
+
+}  // namespace vor::shell

@@ -1,0 +1,27 @@
+// Prints a result set as a text table whose columns line up on a terminal:
+//
+//   |-id-|-name--|
+//   | 1  | bob   |
+//
+// All front ends print with it. They differ in how they count the terminal columns of a text.
+
+#pragma once
+
+#include "db/dataset.h"
+
+namespace vor::shell {
+
+using width_of_fn = u64 (*)(const char* text, u64 length);
+
+// The local shell's count: two columns for every character outside ASCII, none for control
+// characters, and nothing behind the first malformed byte.
+u64 width_of_local(const char* text, u64 length);
+
+// The network clients' count: two columns for East Asian wide characters only, one for a
+// control character and one for a malformed byte, behind which it stops.
+u64 width_of_client(const char* text, u64 length);
+
+// The set must have at least one column. Leaves standard output unbuffered.
+void print_table(const db::disk::dataset& set, width_of_fn width_of);
+
+}  // namespace vor::shell

@@ -1,0 +1,96 @@
+#include "shell/prompt.h"
+
+#include <poll.h>
+#include <signal.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+
+namespace vor::shell {
+
+using adt::string::xstring;
+using adt::string::xstring_view;
+
+namespace {
+
+constexpr u64 read_length = 65536;
+
+constexpr char help_text[] =
+    "    help      show this help infomation.\n"
+    "    exit      exit this application.\n"
+    "    version   show version.\n"
+    "    cls       clear screen.\n"
+    "              all other string will as be a sql to execute.\n";
+
+}  // namespace
+
+input line_reader::next(xstring& line) {
+    u64 searched = begin;
+    for (;;) {
+        const u64 left = buffer.length - searched;
+        const void* feed = left ? std::memchr(buffer.data + searched, '\n', left) : nullptr;
+        if (feed || (at_end && begin < buffer.length)) {
+            const u64 end = feed ? static_cast<const char*>(feed) - buffer.data : buffer.length;
+            line.resize(0);
+            line.append(buffer.data + begin, end - begin);
+            begin = feed ? end + 1 : end;
+            return input::line;
+        }
+        if (at_end) return input::end;
+        searched = buffer.length;
+        if (begin > 0) {  // the part of a line that is there moves to the front
+            std::memmove(buffer.data, buffer.data + begin, buffer.length - begin);
+            buffer.resize(buffer.length - begin);
+            searched -= begin;
+            begin = 0;
+        }
+        if (!wait()) return input::interrupted;
+        at_end = !fill();
+    }
+}
+
+bool line_reader::wait() const {
+    if (!signalled) return true;
+    sigset_t ends, before;
+    sigemptyset(&ends);
+    sigaddset(&ends, SIGINT);
+    sigaddset(&ends, SIGTERM);
+    pthread_sigmask(SIG_BLOCK, &ends, &before);
+    pollfd in{STDIN_FILENO, POLLIN, 0};
+    while (!*signalled && ppoll(&in, 1, nullptr, &before) < 0 && errno == EINTR) {
+    }
+    pthread_sigmask(SIG_SETMASK, &before, nullptr);
+    return !*signalled;
+}
+
+bool line_reader::fill() {
+    const u64 had = buffer.length;
+    buffer.resize(had + read_length);
+    ssize_t got;
+    do {
+        got = read(STDIN_FILENO, buffer.data + had, read_length);
+    } while (got < 0 && errno == EINTR);
+    buffer.resize(had + (got > 0 ? got : 0));
+    return got > 0;
+}
+
+bool begins_with(const xstring& line, xstring_view word) {
+    return line.length >= word.length && std::memcmp(line.data, word.data, word.length) == 0;
+}
+
+bool run_command(const xstring& line, const char* version_line) {
+    if (begins_with(line, "help")) {
+        std::fputs(help_text, stdout);
+    } else if (begins_with(line, "version")) {
+        std::fputs(version_line, stdout);
+    } else if (begins_with(line, "cls")) {
+        std::fputs("\33[2J\33[H", stdout);
+    } else {
+        return false;
+    }
+    return true;
+}
+
+}  // namespace vor::shell

@@ -1,0 +1,40 @@
+// What the two shells share at their prompts: reading a line of any length, and the commands that
+// aren't SQL.
+
+#pragma once
+
+#include <csignal>
+
+#include "adt/xstring.h"
+
+namespace vor::shell {
+
+enum class input { line, end, interrupted };
+
+// Lines from standard input, without the line feed. The last one may do without it.
+class line_reader {
+public:
+    // With a flag that signal handlers set, a wait for input ends as soon as one of them has run.
+    // The flag is looked at while SIGINT and SIGTERM are blocked, so no signal is missed.
+    explicit line_reader(const volatile std::sig_atomic_t* signalled = nullptr)
+        : signalled(signalled) {}
+
+    input next(adt::string::xstring& line);
+
+private:
+    bool wait() const;  // false: a signal came first
+    bool fill();        // false: end of input
+
+    const volatile std::sig_atomic_t* signalled;
+    adt::string::xstring buffer;
+    u64 begin = 0;  // what lies before has been handed out
+    bool at_end = false;
+};
+
+// Runs "help", "version" and "cls", which are known by their first letters alone. False: the line
+// is something else.
+bool run_command(const adt::string::xstring& line, const char* version_line);
+
+bool begins_with(const adt::string::xstring& line, adt::string::xstring_view word);
+
+}  // namespace vor::shell

@@ -1,0 +1,17 @@
+// Reads a configuration file and takes the engine settings (util/settings.h) from it.
+
+#pragma once
+
+#include "algorithm/toml.h"
+
+namespace vor::util {
+
+// The root table, which lives as long as the reader. Null when the file is missing, empty or no
+// TOML.
+const algorithm::toml::table* read_toml_file(const char* path, algorithm::toml& reader);
+
+// Takes the tables `cache`, `big_csv` and `log`, as far as they are there. A `cache` table that
+// doesn't enable the write cache turns it off.
+void load_engine_settings(const algorithm::toml::table& root);
+
+}  // namespace vor::util
