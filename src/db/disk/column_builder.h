@@ -17,9 +17,13 @@ public:
     // Removes the new files, unless keep() was called.
     virtual ~column_builder() = default;
 
-    // Rows must come in ascending order of their ids. The value is of the column's type.
-    // False: it is NULL, or memory or disk are full.
+    // Rows must come in ascending order of their ids. A full disk shows in build().
+    // False, nothing added, for a NULL. Other values are of the column's type.
     virtual bool add(u64 row_id, const val& v) = 0;
+
+    // The text of a CSV cell; nothing is added unless it is taken. What is no date or time becomes
+    // the one whose fields are all zero.
+    virtual fit add_text(u64 row_id, const adt::string::xstring_view& text) = 0;
 
     // Writes the new files; without any value, those of an empty column. False when a unique column
     // would hold a value twice or a write failed; no new file is left then.

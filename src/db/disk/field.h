@@ -1,0 +1,265 @@
+// One column: its rows in a persistent tree ordered by row id (files column.dt and column.us), and
+// an index that finds them by value.
+//
+// Both hold an entry {row_id, value} for each row. The index is always changed first: its refusal
+// keeps a unique column unique. What answers false has changed nothing, unless a write failed; then
+// the commit unit around it takes everything back.
+//
+// Nothing here locks. Reads need the column's lock as much as changes do.
+
+#pragma once
+
+#include <algorithm>
+#include <cstring>
+#include <memory>
+
+#include "db/disk/fd_opt.h"
+#include "db/disk/idx_t.h"
+#include "db/disk/row_order.h"
+#include "db/disk/tab_fd.h"
+#include "disk_adt/tree_reads.h"
+
+namespace vor::db::disk {
+
+template <class T>
+class field_builder;
+
+template <class T>
+class field : public type_fd {
+public:
+    using entry = field_sv<T>;
+    using id_list = adt::vector<u64>;
+
+    // Opens the files of a column, or creates them. An index that is missing beside rows is built
+    // anew. Null after a message.
+    static std::unique_ptr<field> open(disk_adt::journal& log, const adt::string::xstring& column,
+                                       const fd_opt& opt, u16 cache_level);
+    field(std::unique_ptr<disk_adt::node_store> store, std::unique_ptr<index<T>> idx,
+          const fd_opt& opt, u16 cache_level);
+
+    u64 size() const { return rows.size(); }
+    disk_adt::node_store& store() const { return rows.store(); }
+
+    // Selections by value are those of the index.
+    index<T>& by_value() const { return *idx; }
+
+    // Loads top levels of both trees: ratio of those that the cache level allows.
+    void cache(float ratio);
+
+    // For a column whose stores got other files.
+    void reload();
+
+    // Replace the whole content, by the values of a file (value_file.h), which become the rows 1,
+    // 2, 3, ..., or by the entries of an open stream, {row_id, value} in any order. Without any the
+    // old content stays. False when a write failed, a unique column met a repeated value or the
+    // stream a repeated row id; the column is as before then.
+    bool import_from(const adt::string::xstring& path);
+    bool import_from(std::FILE* stream);
+
+    // ---- One row
+
+    // A new row with the id last_id + 1.
+    bool insert(const T& v);
+
+    // Takes the newest row back; its id is the next to be handed out. True on an empty column.
+    bool undo_insert();
+
+    // Puts a deleted row back under its old id.
+    bool reinsert(const entry& row);
+
+    bool update(u64 id, const T& v);
+    bool delete_by_id(u64 id);
+
+    // False when there is no such row; v is the type's default value then.
+    bool select_by_id(u64 id, T& v) const;
+
+    // Hands out {place in the result, value} for each row of the list, the type's default value for
+    // a row that the column lacks. Answers how many it has.
+    template <class sink>
+    u64 select_by_id_continous(const row_order& wanted, sink put) const;
+
+    // ---- The ids of rows by position. Positions count the rows from 1 in the order of their ids.
+
+    // Positions a to b, as far as there are any. False, with out untouched, when there are none.
+    bool select_range(u64 a, u64 b, id_list& out) const;
+
+    bool select_nth(u64 n, id_list& out) const { return select_range(n, n, out); }
+    bool select_first(id_list& out) const { return select_range(1, 1, out); }
+    bool select_last(id_list& out) const { return select_range(size(), size(), out); }
+    bool select_all(id_list& out) const { return select_range(1, size(), out); }
+
+    // The first or last k rows, or all there are. Unlike the others true on an empty column.
+    bool select_first_k(u64 k, id_list& out) const {
+        return k && (size() == 0 || select_range(1, k, out));
+    }
+    bool select_last_k(u64 k, id_list& out) const {
+        return k && (size() == 0 || select_range(size() - std::min(k, size()) + 1, size(), out));
+    }
+
+private:
+    u64 newest_id() const { return select(rows, size() - 1).row_id; }  // 0 on an empty column
+    bool erase(const entry& row);
+    bool fill_index();
+    adt::string::xstring column_path() const;
+    bool replace(field_builder<T>& content);
+
+    disk_adt::row_tree<T> rows;
+    std::unique_ptr<index<T>> idx;
+};
+
+template <class T>
+std::unique_ptr<field<T>> field<T>::open(disk_adt::journal& log, const adt::string::xstring& column,
+                                         const fd_opt& opt, u16 cache_level) {
+    if (column_type<T>::info.is_integer() && !opt.allow_repeat &&
+        (opt.range_full || opt.range_ate_f)) {
+        std::printf("the column %s asks for a direct-mapped index, which is not supported.\n",
+                    column.data);
+        return nullptr;
+    }
+
+    std::unique_ptr<index<T>> idx;
+    if (opt.allow_repeat) {
+        idx = idx_t<T, false>::open(log, column, cache_level);
+    } else {
+        idx = idx_t<T, true>::open(log, column, cache_level);
+    }
+    auto store = disk_adt::node_store::open_store(log, column + ".dt", column + ".us",
+                                                  disk_adt::row_tree<T>::rec_len);
+    if (!idx || !store) return nullptr;
+
+    auto opened = std::make_unique<field>(std::move(store), std::move(idx), opt, cache_level);
+    if (!opened->fill_index()) {
+        std::printf("the index of the column %s can't be built.\n", column.data);
+        return nullptr;
+    }
+    return opened;
+}
+
+template <class T>
+field<T>::field(std::unique_ptr<disk_adt::node_store> store, std::unique_ptr<index<T>> idx,
+                const fd_opt& opt, u16 cache_level)
+    : rows(std::move(store), cache_level), idx(std::move(idx)) {
+    allow_repeat = opt.allow_repeat;
+    allow_inc = opt.allow_inc;
+    allow_null = opt.allow_null;
+    last_id = newest_id();
+}
+
+// Only an index that lost its files is empty beside rows.
+template <class T>
+bool field<T>::fill_index() {
+    entry any;
+    if (size() == 0 || idx->select_min(any)) return true;
+    adt::vector<entry> all;
+    disk_adt::range(rows, 0, size() - 1, all);
+    return idx->recreate(all);
+}
+
+// Its row file's name without ".dt".
+template <class T>
+adt::string::xstring field<T>::column_path() const {
+    const adt::string::xstring& path = store().data_path();
+    return {path.data, path.length - 3};
+}
+
+template <class T>
+void field<T>::cache(float ratio) {
+    rows.cache(ratio);
+    idx->cache(ratio);
+}
+
+template <class T>
+void field<T>::reload() {
+    if (util::auto_cache) cache(util::auto_cache_ratio);
+    last_id = newest_id();
+}
+
+template <class T>
+bool field<T>::insert(const T& v) {
+    const entry row = {last_id + 1, v};
+    if (!reinsert(row)) return false;
+    ++last_id;
+    return true;
+}
+
+template <class T>
+bool field<T>::reinsert(const entry& row) {
+    if (!idx->insert(row)) return false;
+    if (rows.insert(row)) return true;
+    idx->delete_eq(row);
+    return false;
+}
+
+template <class T>
+bool field<T>::undo_insert() {
+    const i64 newest = disk_adt::max_node(rows);
+    if (newest == disk_adt::no_node) return true;
+    const entry row = disk_adt::entry_at(rows, newest);
+    if (!erase(row)) return false;
+    last_id = row.row_id - 1;
+    return true;
+}
+
+template <class T>
+bool field<T>::update(u64 id, const T& v) {
+    entry old = {id, {}};
+    if (!select_by_id(id, old.value)) return false;
+    if (std::memcmp(&old.value, &v, sizeof v) == 0) return true;
+
+    const entry row = {id, v};
+    if (!idx->update_eq(old, row)) return false;
+    if (rows.replace(row)) return true;
+    idx->update_eq(row, old);
+    return false;
+}
+
+template <class T>
+bool field<T>::delete_by_id(u64 id) {
+    entry row = {id, {}};
+    return select_by_id(id, row.value) && erase(row);
+}
+
+// A unique index finds an entry by its value alone. Should it hold another row's, that one stays.
+template <class T>
+bool field<T>::erase(const entry& row) {
+    adt::vector<entry> found;
+    if (!idx->is_unique() || (idx->select_eq(row.value, found) && found[0].row_id == row.row_id)) {
+        idx->delete_eq(row);
+    }
+    return rows.erase(row);
+}
+
+template <class T>
+bool field<T>::select_by_id(u64 id, T& v) const {
+    const i64 node = disk_adt::find_node(rows, id);
+    v = disk_adt::entry_at(rows, node).value;
+    return node != disk_adt::no_node;
+}
+
+template <class T>
+template <class sink>
+u64 field<T>::select_by_id_continous(const row_order& wanted, sink put) const {
+    u64 present = 0;
+    for (const row_pick& pick : wanted) {
+        T v;
+        present += select_by_id(pick.id, v);
+        put(pick.at, v);
+    }
+    return present;
+}
+
+template <class T>
+bool field<T>::select_range(u64 a, u64 b, id_list& out) const {
+    if (a == 0 || b < a || a > size()) return false;
+    const u64 count = std::min(b, size()) - a + 1;
+    id_list ids;
+    ids.reserve_exact(count);
+    disk_adt::tree_cursor at(rows);
+    for (at.seek_rank(a - 1); ids.size < count && at.entry(); at.next()) {
+        ids.push_back(disk_adt::get_field<u64>(at.entry(), 0));
+    }
+    out.swap(ids);
+    return true;
+}
+
+}  // namespace vor::db::disk

@@ -1,0 +1,16 @@
+// Rows to fetch, in the order of their ids: reading a column this way is one walk.
+
+#pragma once
+
+#include "adt/types.h"
+#include "adt/vector.h"
+
+namespace vor::db::disk {
+
+struct row_pick {
+    u64 id;
+    u64 at;  // the row's place in the result
+};
+using row_order = adt::vector<row_pick>;
+
+}  // namespace vor::db::disk

@@ -1,0 +1,108 @@
+#include "disk_adt/bulk_build.h"
+
+#include <unistd.h>
+#include <algorithm>
+#include <bit>
+#include <cstdio>
+
+namespace vor::disk_adt {
+
+namespace {
+
+constexpr u64 root_word = 8;
+constexpr u64 block_size = 1 << 20;
+
+// Levels of a balanced tree of n nodes.
+i8 height(u64 n) {
+    return static_cast<i8>(std::bit_width(n));
+}
+
+}  // namespace
+
+balanced_writer::balanced_writer(const adt::string::xstring& data_path,
+                                 const adt::string::xstring& free_path, u64 n, node_layout layout)
+    : data_path(data_path), free_path(free_path), layout(layout), n(n) {
+    const u64 no_free_slots = 0;
+    const i64 no_root = no_node;
+    rec_file free_slots;
+    sound = free_slots.open(free_path, rec_file::mode::empty) &&
+            free_slots.write(0, &no_free_slots, sizeof no_free_slots) &&
+            file.open(data_path, rec_file::mode::empty) && file.write(0, &no_root, sizeof no_root);
+
+    const u64 records = std::min(n, block_size / layout.rec_len());
+    block.reserve_exact(records * layout.rec_len());
+    block.resize(block.capacity);
+    if (n) open({0, n, no_node});
+}
+
+balanced_writer::~balanced_writer() {
+    if (done) return;
+    ::unlink(data_path.data);
+    ::unlink(free_path.data);
+}
+
+// The leftmost entry of a range comes first, so the tops above it wait.
+void balanced_writer::open(range r) {
+    while (r.size()) {
+        open_ranges[depth++] = r;
+        const u64 top = r.middle();
+        r = {r.first, top, static_cast<i64>(top)};
+    }
+}
+
+i64 balanced_writer::pos_of(u64 slot) const {
+    return static_cast<i64>(slot * layout.rec_len());
+}
+
+i64 balanced_writer::top_of(const range& r) const {
+    return r.size() ? pos_of(r.middle()) : no_node;
+}
+
+char* balanced_writer::next_record() {
+    if (!sound || depth == 0) return nullptr;
+    if (used == block.size && !flush()) return nullptr;
+
+    const range r = open_ranges[--depth];
+    const u64 slot = r.middle();
+    const range left = {r.first, slot, 0};
+    const range right = {slot + 1, r.end, static_cast<i64>(slot)};
+
+    char* record = block.data + used;
+    used += layout.rec_len();
+    set_field(record, parent_at, r.parent == no_node ? no_node : pos_of(r.parent));
+    set_field(record, left_at, top_of(left));
+    set_field(record, right_at, top_of(right));
+    if (layout.sized) set_field(record, subtree_size_at, r.size());
+    const i8 balance = height(left.size()) - height(right.size());
+    set_field(record, layout.balance_at(), balance);
+
+    open(right);
+    return record + layout.entry_at();
+}
+
+bool balanced_writer::flush() {
+    sound = sound && file.write(root_word + pos_of(written), block.data, used);
+    if (!sound) std::printf("error with i = %lu\n", written);
+    written += used / layout.rec_len();
+    used = 0;
+    return sound;
+}
+
+// The root word comes last: until then the file is an empty tree.
+bool balanced_writer::finish() {
+    if (!sound || depth || (used && !flush())) return false;
+    const i64 root = top_of({0, n, no_node});
+    done = file.write(0, &root, sizeof root);
+    file.close();
+    return done;
+}
+
+bool swap_in(node_store& store, const adt::string::xstring& data_path,
+             const adt::string::xstring& free_path) {
+    const bool swapped = store.close() &&
+                         std::rename(free_path.data, store.free_path().data) == 0 &&
+                         std::rename(data_path.data, store.data_path().data) == 0;
+    return store.reopen() && swapped;
+}
+
+}  // namespace vor::disk_adt

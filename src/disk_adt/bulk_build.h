@@ -1,0 +1,82 @@
+// Whole trees at once: replaces a tree's content by n entries that come in its order.
+//
+// balanced_writer makes a fresh record file and its free-slot file beside the live ones, swap_in
+// puts them in their place. A build that fails or is killed before that changes nothing.
+
+#pragma once
+
+#include "adt/vector.h"
+#include "adt/xstring.h"
+#include "disk_adt/node_layout.h"
+#include "disk_adt/node_store.h"
+#include "disk_adt/rec_file.h"
+
+namespace vor::disk_adt {
+
+// Slot i of the new file holds the i-th entry. Of every range of entries the lower middle one is on
+// top, so all links follow from i and n, and the file is written from front to back.
+class balanced_writer {
+public:
+    // n: the number of entries that will come. Files under these names are overwritten.
+    balanced_writer(const adt::string::xstring& data_path, const adt::string::xstring& free_path,
+                    u64 n, node_layout layout);
+
+    // Removes the new files unless finish() answered true.
+    ~balanced_writer();
+
+    balanced_writer(const balanced_writer&) = delete;
+    balanced_writer& operator=(const balanced_writer&) = delete;
+
+    // Appends the next entry. Prints a message when the disk is full.
+    template <class E>
+    [[nodiscard]] bool put(const E& entry) {
+        char* place = next_record();
+        if (place) put_entry(place, entry);
+        return place;
+    }
+
+    // True when all n entries are in the files. Without any they make an empty tree.
+    [[nodiscard]] bool finish();
+
+private:
+    // The entries [first, end) that form one subtree, below the node in slot `parent`.
+    struct range {
+        u64 first;
+        u64 end;
+        i64 parent;
+
+        u64 size() const { return end - first; }
+        u64 middle() const { return first + (size() - 1) / 2; }
+    };
+
+    // Writes all but the entry of the next record and returns the entry's place; null on failure.
+    char* next_record();
+    void open(range r);
+    i64 pos_of(u64 slot) const;
+    i64 top_of(const range& r) const;
+    bool flush();
+
+    adt::string::xstring data_path;
+    adt::string::xstring free_path;
+    const node_layout layout;
+    const u64 n;
+
+    rec_file file;
+    adt::vector<char> block;  // whole records that are not in the file yet
+    u64 used = 0;             // bytes of the block
+    u64 written = 0;          // records in the file
+    bool sound = true;
+    bool done = false;
+
+    // Ranges whose top has not come yet, innermost last: one for each level at most.
+    range open_ranges[64];
+    u64 depth = 0;
+};
+
+// Puts new files in place of the store's own and opens it on them. On false it still has the old
+// ones. A kill in between leaves an empty free-slot stack beside the old tree, which only costs its
+// unused slots.
+[[nodiscard]] bool swap_in(node_store& store, const adt::string::xstring& data_path,
+                           const adt::string::xstring& free_path);
+
+}  // namespace vor::disk_adt
