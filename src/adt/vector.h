@@ -24,6 +24,8 @@ namespace vor::adt {
 template <class T, u32 A = 1, u32 B = 2>
 class vector {
 public:
+    using value_type = T;
+
     T* data = nullptr;
     u64 size = 0;
     u64 capacity = 0;

@@ -145,7 +145,7 @@ void xstring::resize(u64 n, char c) {
     length = n;
 }
 
-void xstring::replace(const xstring& from, const xstring& to) {
+bool xstring::replace(const xstring& from, const xstring& to) {
     const i64 end = static_cast<i64>(length) - 1;
     const auto next = [&](i64 at) {
         return algorithm::first(data, at, end, from.data, from.length);
@@ -154,7 +154,7 @@ void xstring::replace(const xstring& from, const xstring& to) {
 
     u64 found = 0;
     for (i64 at = next(0); at >= 0; at = next(at + step)) ++found;
-    if (found == 0) return;
+    if (found == 0) return false;
 
     const u64 n = length - found * from.length + found * to.length;
     char* const made = new char[n + 1];
@@ -171,6 +171,7 @@ void xstring::replace(const xstring& from, const xstring& to) {
     made[n] = 0;
     delete[] exchange_buffer(*this, made, n + 1);
     length = n;
+    return true;
 }
 
 xstring xstring::to_string(long v) {

@@ -85,8 +85,9 @@ struct xstring {
     // New bytes are c. Cutting keeps the capacity.
     void resize(u64 n, char c = 0);
 
-    // Every occurrence of from, found left to right without overlaps, becomes to.
-    void replace(const xstring& from, const xstring& to);
+    // Every occurrence of from, found left to right without overlaps, becomes to. False without
+    // any.
+    bool replace(const xstring& from, const xstring& to);
 
     // Decimal text. 8-bit types count as numbers. A double is what printf gives for "%f".
     static xstring to_string(signed char v) { return to_string(long{v}); }

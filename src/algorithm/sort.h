@@ -1,5 +1,5 @@
-// Merge sort. Equal elements come out in the reverse of the order they had: where a run on the left
-// meets an equal element on the right, the right one goes first.
+// Merge sort, and heap sort for what has no room to spare. The merge sort turns equal elements
+// round: where a run on the left meets an equal element on the right, the right one goes first.
 
 #pragma once
 
@@ -43,6 +43,13 @@ void merge_sort(T* data, u64 n, T* scratch, Less less) {
         std::swap(sorted, other);
     }
     if (sorted != data) std::copy(sorted, sorted + n, data);
+}
+
+// Sorts in place, without further memory.
+template <class T>
+void heap(T* data, u64 n) {
+    std::make_heap(data, data + n);
+    std::sort_heap(data, data + n);
 }
 
 }  // namespace vor::algorithm::sort::cg

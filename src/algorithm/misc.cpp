@@ -1,0 +1,69 @@
+#include "algorithm/misc.h"
+
+#include <cstdio>
+#include <filesystem>
+#include <memory>
+#include <random>
+#include <string>
+#include <utility>
+
+namespace vor::algorithm {
+
+u64 lvst_dis_v1(const char* a, u64 na, const char* b, u64 nb) {
+    if (na < nb) {
+        std::swap(a, b);
+        std::swap(na, nb);
+    }
+    // row[j]: distance between the part of a read so far and the first j bytes of b.
+    constexpr u64 most_on_stack = 256;
+    u64 on_stack[most_on_stack + 1];
+    std::unique_ptr<u64[]> on_heap;
+    if (nb > most_on_stack) on_heap = std::make_unique<u64[]>(nb + 1);
+    u64* const row = on_heap ? on_heap.get() : on_stack;
+
+    for (u64 j = 0; j <= nb; ++j) row[j] = j;
+    for (u64 i = 0; i < na; ++i) {
+        u64 replaced = row[0];
+        row[0] = i + 1;
+        for (u64 j = 0; j < nb; ++j) {
+            const u64 other_edit = std::min(row[j], row[j + 1]) + 1;
+            replaced += a[i] != b[j];
+            replaced = std::exchange(row[j + 1], std::min(other_edit, replaced));
+        }
+    }
+    return row[nb];
+}
+
+u64 rnd_bw(u64 lo, u64 hi) {
+    thread_local std::mt19937_64 draw{std::random_device()()};
+    const u64 range = hi - lo + 1;
+    if (range == 0) return lo + draw();
+
+    // The high half of range x draw is the result. Low halves below 2^64 mod range would favour
+    // some results: they are drawn again.
+    __extension__ using u128 = unsigned __int128;
+    u128 product = u128{range} * draw();
+    if (static_cast<u64>(product) < range) {
+        const u64 threshold = (0 - range) % range;
+        while (static_cast<u64>(product) < threshold) product = u128{range} * draw();
+    }
+    return lo + static_cast<u64>(product >> 64);
+}
+
+}  // namespace vor::algorithm
+
+namespace vor {
+
+bool copy(const char* source, const char* destination) {
+    const std::string part = std::string(destination) + ".part";
+    std::error_code failed;
+    if (std::filesystem::copy_file(source, part, std::filesystem::copy_options::overwrite_existing,
+                                   failed) &&
+        std::rename(part.c_str(), destination) == 0) {
+        return true;
+    }
+    std::remove(part.c_str());
+    return false;
+}
+
+}  // namespace vor

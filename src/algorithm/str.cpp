@@ -1,0 +1,98 @@
+#include "algorithm/str.h"
+
+#include <algorithm>
+
+#include "algorithm/sort.h"
+
+namespace vor::algorithm::str {
+
+namespace {
+
+// Value of a hexadecimal digit, or -1.
+int digit(char c) {
+    if (c >= '0' && c <= '9') return c - '0';
+    const char lower = to_lower(c);
+    return lower >= 'a' && lower <= 'f' ? lower - 'a' + 10 : -1;
+}
+
+}  // namespace
+
+xstring split(const xstring_view& text, const u64& n, const xstring_view& separator) {
+    if (n == 0 || text.length <= n) return xstring(text);
+    const u64 groups = (text.length + n - 1) / n;
+    xstring out(text.length + (groups - 1) * separator.length, 0);
+    char* at = out.data;
+    for (u64 from = 0; from < text.length; from += n) {
+        if (from) at = std::copy_n(separator.data, separator.length, at);
+        at = std::copy_n(text.data + from, std::min(n, text.length - from), at);
+    }
+    return out;
+}
+
+void order_set(char* set, u64 n, u64 limit) {
+    if (n > limit) sort::cg::heap(set, n);
+}
+
+bool replace(xstring& text, const char& from, const char& to) {
+    bool found = false;
+    for (u64 i = 0; i < text.length; ++i) {
+        if (text.data[i] != from) continue;
+        text.data[i] = to;
+        found = true;
+    }
+    return found;
+}
+
+bool replace(xstring& text, const xstring& from, const xstring& to) {
+    return text.replace(from, to);
+}
+
+void trim_r(xstring& text, const char& c) {
+    u64 n = text.length;
+    while (n && text.data[n - 1] == c) --n;
+    if (n < text.length) text.resize(n);
+}
+
+xstring hex_from_raw(const char* data, const u32& count, const xstring_view& prefix) {
+    xstring out(count * (prefix.length + 2), 0);
+    char* at = out.data;
+    for (u32 i = 0; i < count; ++i) {
+        at = std::copy_n(prefix.data, prefix.length, at);
+        *at++ = xstring::hex_t[static_cast<u8>(data[i]) >> 4];
+        *at++ = xstring::hex_t[static_cast<u8>(data[i]) & 15];
+    }
+    return out;
+}
+
+bool hex_to_raw(char* out, const xstring_view& hex) {
+    for (u64 i = 0; i + 1 < hex.length; i += 2) {
+        const int high = digit(hex.data[i]), low = digit(hex.data[i + 1]);
+        if (high < 0 || low < 0) return false;
+        *out++ = static_cast<char>(high << 4 | low);
+    }
+    return true;
+}
+
+void hex_mode_str(xstring& text, const u16& group, const u16& factor, const u16& gap,
+                  const u16& text_gap, bool show_text) {
+    const u64 line = u64{group} * factor;
+    const xstring spaces(gap, ' '), before_text(text_gap, ' ');
+    xstring dump;
+    for (u64 from = 0; from < text.length; from += line) {
+        const u32 n = static_cast<u32>(std::min(line, text.length - from));
+        xstring digits = hex_from_raw(text.data + from, n, "");
+        digits.resize(2 * line, ' ');
+        dump.append(split(digits, group, spaces));
+        if (show_text) {
+            xstring shown(text.data + from, n);
+            for (u32 i = 0; i < n; ++i) {
+                if (!is_printable(shown.data[i])) shown.data[i] = '.';
+            }
+            dump.append(before_text).append(shown);
+        }
+        dump.append("\n");
+    }
+    if (text.length) text.swap(dump);
+}
+
+}  // namespace vor::algorithm::str

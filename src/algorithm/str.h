@@ -1,0 +1,135 @@
+// The text library: splitting, positions, replacing, character classes, hexadecimal text. ASCII
+// only, whatever the locale. Outputs are appended to, never cleared.
+
+#pragma once
+
+#include "adt/types.h"
+#include "adt/xstring.h"
+#include "algorithm/compare.h"
+#include "algorithm/find.h"
+
+namespace vor::algorithm::str {
+
+using adt::string::xstring;
+using adt::string::xstring_view;
+
+// ---- characters
+
+constexpr bool is_printable(char c) {
+    return c >= 0x20 && c <= 0x7e;
+}
+constexpr bool is_alphet(char c) {
+    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
+}
+constexpr char to_lower(char c) {
+    return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c;
+}
+constexpr char to_upper(char c) {
+    return c >= 'a' && c <= 'z' ? static_cast<char>(c - 32) : c;
+}
+
+// ---- searching
+
+// Position of the first occurrence, -1 when there is none; an empty pattern has none.
+inline i64 find_first(const xstring_view& text, const xstring_view& pattern) {
+    return first(text.data, 0, static_cast<i64>(text.length) - 1, pattern.data, pattern.length);
+}
+
+inline bool ends_with(const xstring_view& text, const xstring_view& end) {
+    return text.length >= end.length &&
+           xstring_view(text.data + (text.length - end.length), end.length) == end;
+}
+
+// ---- splitting; out is a vector or a list_v1
+
+// Calls found(at) for every occurrence, left to right without overlaps.
+template <class Found>
+void each_occurrence(const xstring_view& text, const xstring_view& pattern, Found found) {
+    const i64 end = static_cast<i64>(text.length) - 1;
+    const auto next = [&](u64 from) {
+        return first(text.data, static_cast<i64>(from), end, pattern.data, pattern.length);
+    };
+    for (i64 at = next(0); at >= 0; at = next(static_cast<u64>(at) + pattern.length)) {
+        found(static_cast<u64>(at));
+    }
+}
+
+// The fields between separators, as xstring or xstring_view. Two things to know: a text without the
+// separator gives no field at all, and a separator at the end gives none behind it.
+template <class Out>
+void split(const xstring_view& text, const xstring_view& separator, Out& out,
+           const bool& skip_empty) {
+    using field = typename Out::value_type;
+    u64 from = 0;
+    each_occurrence(text, separator, [&](u64 at) {
+        if (at > from) {
+            out.push_back(field(xstring_view(text.data + from, at - from)));
+        } else if (!skip_empty) {
+            out.push_back(field(xstring_view("", 0)));
+        }
+        from = at + separator.length;
+    });
+    if (from > 0 && from < text.length) {
+        out.push_back(field(xstring_view(text.data + from, text.length - from)));
+    }
+}
+
+template <class Out>
+void split(const xstring_view& text, const char& separator, Out& out, const bool& skip_empty) {
+    split(text, xstring_view(&separator, 1), out, skip_empty);
+}
+
+// The text with a separator after every n bytes but the last.
+xstring split(const xstring_view& text, const u64& n, const xstring_view& separator);
+
+// Pointers to the occurrences of a text or a byte.
+template <class Out>
+void split_point(const xstring_view& text, const xstring_view& pattern, Out& out) {
+    each_occurrence(text, pattern, [&](u64 at) { out.push_back(text.data + at); });
+}
+
+template <class Out>
+void split_point(const xstring_view& text, const char& byte, Out& out) {
+    split_point(text, xstring_view(&byte, 1), out);
+}
+
+// Puts the bytes of a set in ascending order if there are more than limit of them. Functions that
+// take a set leave it so.
+void order_set(char* set, u64 n, u64 limit);
+
+// Pointers to the bytes that belong to a set. A set of more than 16 bytes comes back ordered.
+template <class Out>
+void split_point_any_of(const xstring_view& text, char* set, const u64& n, Out& out) {
+    if (text.length == 0) return;
+    order_set(set, n, 16);
+    bool selected[256] = {};
+    for (u64 i = 0; i < n; ++i) selected[static_cast<u8>(set[i])] = true;
+    for (u64 i = 0; i < text.length; ++i) {
+        if (selected[static_cast<u8>(text.data[i])]) out.push_back(text.data + i);
+    }
+}
+
+// ---- changing a text; false when there was nothing to replace
+
+bool replace(xstring& text, const char& from, const char& to);
+bool replace(xstring& text, const xstring& from, const xstring& to);
+
+// Removes the bytes c at the end.
+void trim_r(xstring& text, const char& c);
+
+// ---- hexadecimal text
+
+// For every byte the prefix and its two lower-case digits.
+xstring hex_from_raw(const char* data, const u32& count, const xstring_view& prefix);
+
+// Writes a byte for every pair of digits. False at the first pair that holds anything else; a digit
+// left over at the end is ignored.
+bool hex_to_raw(char* out, const xstring_view& hex);
+
+// Replaces the text by its hex dump: group * factor bytes a line, the digits in groups of `group`
+// with gap spaces between them; with show_text the bytes follow after text_gap spaces, those that
+// can't be printed as dots. group and factor are at least 1.
+void hex_mode_str(xstring& text, const u16& group, const u16& factor, const u16& gap,
+                  const u16& text_gap, bool show_text);
+
+}  // namespace vor::algorithm::str

@@ -1,0 +1,172 @@
+#include "algorithm/misc.h"
+
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+
+#include <csignal>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+#include <vector>
+
+#include "algorithm/crc.h"
+#include "algorithm/utf8.h"
+
+using namespace vor::algorithm;
+
+namespace {
+
+struct row {
+    u64 id;
+    char from;
+    bool operator==(const row&) const = default;
+};
+
+using ids = std::vector<u64>;
+
+}  // namespace
+
+TEST(misc, union_and_complement_pair_off_equal_keys) {
+    struct {
+        ids a, b, both, only_a;
+    } cases[] = {
+        {{1, 3, 5}, {3, 4}, {1, 3, 4, 5}, {1, 5}},
+        {{1, 1}, {1}, {1, 1}, {1}},
+        {{}, {2, 7}, {2, 7}, {}},
+        {{2, 7}, {}, {2, 7}, {2, 7}},
+        {{1, 2, 3, 5}, {2, 5, 9}, {1, 2, 3, 5, 9}, {1, 3}},
+    };
+    for (auto& c : cases) {
+        ids out(c.a.size() + c.b.size());
+        out.resize(set_union(c.a.data(), c.a.size(), c.b.data(), c.b.size(), out.data()));
+        EXPECT_EQ(out, c.both);
+        out.resize(c.a.size());
+        out.resize(set_complement(c.a.data(), c.a.size(), c.b.data(), c.b.size(), out.data()));
+        EXPECT_EQ(out, c.only_a);
+    }
+    const row a[] = {{1, 'a'}, {3, 'a'}}, b[] = {{1, 'b'}, {2, 'b'}};
+    row out[4];
+    ASSERT_EQ(set_union(a, 2, b, 2, out, &row::id), 3u);
+    EXPECT_EQ(out[0], (row{1, 'a'}));
+    EXPECT_EQ(out[1], (row{2, 'b'}));
+}
+
+TEST(misc, edit_distance) {
+    const std::string long_a(300, 'a'), long_b = "b" + std::string(298, 'a') + "cc";
+    struct {
+        std::string a, b;
+        u64 distance;
+    } cases[] = {{"flaw", "lawn", 2}, {"kitten", "sitting", 3},
+                 {"", "texts", 5},    {"same", "same", 0},
+                 {"a", "A", 1},       {long_a, long_b, 3}};
+    for (auto& c : cases) {
+        EXPECT_EQ(lvst_dis_v1(c.a.data(), c.a.size(), c.b.data(), c.b.size()), c.distance);
+        EXPECT_EQ(lvst_dis_v1(c.b.data(), c.b.size(), c.a.data(), c.a.size()), c.distance);
+    }
+}
+
+TEST(misc, random_numbers_stay_in_their_range_and_reach_all_of_it) {
+    EXPECT_EQ(rnd_bw(7, 7), 7u);
+    int hits[5] = {};
+    for (int i = 0; i < 5000; ++i) {
+        const u64 v = rnd_bw(10, 14);
+        ASSERT_TRUE(v >= 10 && v <= 14);
+        ++hits[v - 10];
+    }
+    for (int h : hits) EXPECT_NEAR(h, 1000, 250);
+    EXPECT_NE(rnd_bw(0, ~u64{0}), rnd_bw(0, ~u64{0}));
+}
+
+TEST(misc, crc_tables) {
+    EXPECT_EQ(make_crc16_t(0xA001)[128], 0xA001);
+    EXPECT_EQ(make_crc16_t(0xA001)[1], 0xC0C1);
+    u32 crc = ~0u;
+    for (char c : std::string("123456789"))
+        crc = crc >> 8 ^ crc32_t[(crc ^ static_cast<u8>(c)) & 255];
+    EXPECT_EQ(~crc, 0xCBF43926);
+}
+
+TEST(misc, utf8_both_ways) {
+    struct {
+        u32 code;
+        const char* bytes;
+    } cases[] = {{0x41, "A"},
+                 {0x7f, "\x7f"},
+                 {0x80, "\xc2\x80"},
+                 {0x7ff, "\xdf\xbf"},
+                 {0x800, "\xe0\xa0\x80"},
+                 {0xd800, "\xed\xa0\x80"},
+                 {0xffff, "\xef\xbf\xbf"},
+                 {0x10000, "\xf0\x90\x80\x80"},
+                 {0x10ffff, "\xf4\x8f\xbf\xbf"}};
+    for (auto& c : cases) {
+        unsigned char out[5] = {};
+        const i32 n = encode_utf8(c.code, out);
+        EXPECT_EQ(std::string(reinterpret_cast<char*>(out)), c.bytes);
+        u32 code = 0;
+        EXPECT_EQ(decode_utf8(out, code), n);
+        EXPECT_EQ(code, c.code);
+    }
+    unsigned char out[4];
+    EXPECT_EQ(encode_utf8(0x110000, out), -1);
+    for (const char* bad : {"\x80", "\xc3", "\xe4\xb8", "\xf8\x88\x80\x80\x80", "\xf0\x90\x80z"}) {
+        u32 code = 1;
+        EXPECT_EQ(decode_utf8(reinterpret_cast<const unsigned char*>(bad), code), 0xff);
+        EXPECT_EQ(code, 0u);
+    }
+}
+
+struct file_copy : testing::Test {
+    std::filesystem::path folder;
+
+    void SetUp() override {
+        folder = testing::TempDir() + "copy_test_" + std::to_string(getpid());
+        std::filesystem::create_directory(folder);
+    }
+    void TearDown() override { std::filesystem::remove_all(folder); }
+
+    void write(const char* name, const std::string& content) {
+        std::ofstream(folder / name, std::ios::binary) << content;
+    }
+    std::string read(const char* name) {
+        std::ostringstream all;
+        all << std::ifstream(folder / name, std::ios::binary).rdbuf();
+        return all.str();
+    }
+    bool copy(const char* from, const char* to) {
+        return vor::copy((folder / from).c_str(), (folder / to).c_str());
+    }
+    u64 files() {
+        return static_cast<u64>(std::distance(std::filesystem::directory_iterator(folder), {}));
+    }
+};
+
+TEST_F(file_copy, replaces_the_destination_whole) {
+    const std::string big(3 << 20, 'x');
+    for (const std::string& content : {std::string(), std::string("short"), big}) {
+        write("a", content);
+        write("b", "what was there before");
+        EXPECT_TRUE(copy("a", "b"));
+        EXPECT_TRUE(read("b") == content);
+    }
+    EXPECT_EQ(files(), 2u);
+}
+
+TEST_F(file_copy, leaves_everything_as_it_was_when_it_fails) {
+    EXPECT_FALSE(copy("missing", "b"));
+    EXPECT_EQ(files(), 0u);
+
+    write("a", std::string(1 << 20, 'x'));
+    write("b", "old");
+    rlimit usual;
+    ASSERT_EQ(getrlimit(RLIMIT_FSIZE, &usual), 0);
+    const rlimit small{1 << 16, usual.rlim_max};
+    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+    ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &small), 0);
+    const bool copied = copy("a", "b");
+    ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &usual), 0);
+    std::signal(SIGXFSZ, handler);
+    EXPECT_FALSE(copied);
+    EXPECT_EQ(read("b"), "old");
+    EXPECT_EQ(files(), 2u);
+}
