@@ -11,6 +11,7 @@
 
 #include "algorithm/crc.h"
 #include "algorithm/utf8.h"
+#include "temp_dir.h"
 
 using namespace vor::algorithm;
 
@@ -117,28 +118,20 @@ TEST(misc, utf8_both_ways) {
 }
 
 struct file_copy : testing::Test {
-    std::filesystem::path folder;
-
-    void SetUp() override {
-        folder = testing::TempDir() + "copy_test_" + std::to_string(getpid());
-        std::filesystem::create_directory(folder);
-    }
-    void TearDown() override { std::filesystem::remove_all(folder); }
+    temp_dir folder;
 
     void write(const char* name, const std::string& content) {
-        std::ofstream(folder / name, std::ios::binary) << content;
+        std::ofstream((folder / name).data, std::ios::binary) << content;
     }
     std::string read(const char* name) {
         std::ostringstream all;
-        all << std::ifstream(folder / name, std::ios::binary).rdbuf();
+        all << std::ifstream((folder / name).data, std::ios::binary).rdbuf();
         return all.str();
     }
     bool copy(const char* from, const char* to) {
-        return vor::copy((folder / from).c_str(), (folder / to).c_str());
+        return vor::copy((folder / from).data, (folder / to).data);
     }
-    u64 files() {
-        return static_cast<u64>(std::distance(std::filesystem::directory_iterator(folder), {}));
-    }
+    i64 files() { return std::distance(std::filesystem::directory_iterator(folder.path), {}); }
 };
 
 TEST_F(file_copy, replaces_the_destination_whole) {
@@ -149,12 +142,12 @@ TEST_F(file_copy, replaces_the_destination_whole) {
         EXPECT_TRUE(copy("a", "b"));
         EXPECT_TRUE(read("b") == content);
     }
-    EXPECT_EQ(files(), 2u);
+    EXPECT_EQ(files(), 2);
 }
 
 TEST_F(file_copy, leaves_everything_as_it_was_when_it_fails) {
     EXPECT_FALSE(copy("missing", "b"));
-    EXPECT_EQ(files(), 0u);
+    EXPECT_EQ(files(), 0);
 
     write("a", std::string(1 << 20, 'x'));
     write("b", "old");
@@ -168,5 +161,5 @@ TEST_F(file_copy, leaves_everything_as_it_was_when_it_fails) {
     std::signal(SIGXFSZ, handler);
     EXPECT_FALSE(copied);
     EXPECT_EQ(read("b"), "old");
-    EXPECT_EQ(files(), 2u);
+    EXPECT_EQ(files(), 2);
 }
