@@ -65,18 +65,21 @@ public:
     bool wants_flush() const;
 
     // Flushes and cuts the file back to its owner's part. All stores must have been closed.
-    bool close();
+    [[nodiscard]] bool close();
 
 private:
     friend class node_store;
     class writer;
     class reader;
+    struct target;
 
-    void enter(node_store* store);
-    void leave(node_store* store);
-    bool relative(const adt::string::xstring& path, adt::string::xstring& name) const;
+    bool write_unit(node_store* const* group, u64 count);
+    bool write_section(writer& unit, rec_store& store, u32 number);
     bool redo();
+    bool redo_section(reader& section, adt::vector<target>& files);
     bool begin_anew();
+    bool enter(node_store* store);
+    void leave(node_store* store);
 
     std::mutex lock;
     adt::string::xstring path;
@@ -87,6 +90,7 @@ private:
     u32 named = 0;       // files that got a number since the journal began anew
     bool stuck = false;  // holds changes of a store that closed without writing them
     adt::vector<node_store*> stores;
+    adt::vector<u8> buffer;  // of the unit that is being written
 };
 
 }  // namespace vor::disk_adt

@@ -18,7 +18,6 @@
 #pragma once
 
 #include <memory>
-#include <utility>
 
 #include "adt/types.h"
 #include "adt/xstring.h"
@@ -120,7 +119,7 @@ private:
     friend class journal;
 
     node_store(journal& log, const xstring& data_path, const xstring& free_path, u64 rec_len);
-    bool open();
+    void let_go();
     void begin();
     void settle();
     void give_back();
@@ -144,7 +143,11 @@ public:
     operation(const operation&) = delete;
     operation& operator=(const operation&) = delete;
 
-    [[nodiscard]] bool commit() { return std::exchange(store, nullptr)->cancel_log(); }
+    [[nodiscard]] bool commit() {
+        const bool ok = store->cancel_log();
+        store = nullptr;
+        return ok;
+    }
 
 private:
     node_store* store;

@@ -15,6 +15,8 @@
 
 #pragma once
 
+#include <functional>
+
 #include "adt/types.h"
 #include "adt/vector.h"
 #include "adt/xstring.h"
@@ -68,7 +70,7 @@ public:
     u64 append(const void* record);  // answers its position
     void set_head(u64 word) { now.head = word; }
 
-    bool has_failed() const { return failed; }
+    bool has_failed() const { return failed || broken; }
     bool has_changes() const {
         return now.head != then.head || now.end != then.end || old.size || has_spilled();
     }
@@ -79,10 +81,9 @@ public:
     void settle();  // the changes stay
     void drop();    // the changes go
 
-    // Calls take(position, bytes, length) for all that changed, for some of it perhaps twice.
-    // False: something could not be read again.
-    template <class F>
-    [[nodiscard]] bool each_change(F take);
+    // Hands over all that changed, some of it perhaps twice. False: something could not be read.
+    using taker = std::function<void(u64 pos, const u8* bytes, u64 len)>;
+    [[nodiscard]] bool each_change(const taker& take);
 
     // ---- Memory and the file
 
@@ -101,9 +102,9 @@ private:
     };
     struct block {
         u8* frame = nullptr;
-        u32 operation = 0;     // that the touched bits behind the records belong to
-        bool used = false;     // lately
-        bool changed = false;  // since the file got it
+        u64 operation : 62 = 0;  // that the bits behind the records belong to
+        u64 used : 1 = 0;        // lately
+        u64 changed : 1 = 0;     // since the file got it
     };
 
     static const u8 outside[max_rec_len];
@@ -124,14 +125,17 @@ private:
         return blocks[b].frame + in_block;
     }
 
+    bool abandon();
     bool load(u64 b);
     void release(u64 r);
-    void touch(u64 b);
+    void mark_changed(u64 b);
+    bool first_touch(block& b, u64 in_block);
     void keep_old(u64 pos, const u8* record);
     void put_back(const u8* entries, u64 len);
+    void put_back_logged();
+    bool take_one(u64 pos, const taker& take);
     bool write_frames();
-    bool write_run(const u32* first, u64 count);
-    bool spill_old();
+    bool log_old();
     bool has_spilled() const { return log.length() > log_start; }
     u64 entry_len() const { return undo_log::entry_head + record_len; }
 
@@ -144,15 +148,16 @@ private:
 
     rec_file file;
     undo_log log;
-    u64 log_start = 0;  // where the current operation's entries begin
-    u64 file_head = 0;
-    u64 file_len = 0;
+    u64 log_start = 0;  // where the operation's entries begin
+    u64 file_head = 0;  // as the file has it
+    u64 written = 0;    // how far the file was written since the last flush
 
     state now;
     state then;           // when the operation began
-    adt::vector<u8> old;  // undo entries of the operation that the log doesn't hold yet
-    u32 operation = 1;
-    bool failed = false;
+    adt::vector<u8> old;  // undo entries of the operation that the log doesn't hold
+    u64 operation = 1;
+    bool failed = false;  // the operation
+    bool broken = false;  // the store, until it is opened again: something could not be taken back
 
     adt::vector<block> blocks;
     adt::vector<u32> resident;  // blocks that have a frame

@@ -23,19 +23,22 @@ public:
     static constexpr u64 entry_head = 16;
 
     // Before a file is used: writes back what stands behind the last marker, newest first, and
-    // leaves no log. A log is moved to NAME.bak while it is replayed; one that is found there was
-    // not finished, which is told on standard output.
-    // False when reading or writing failed: the file must not be used.
+    // leaves no log. A log is moved to its name with .bak while it is replayed; one that is found
+    // there was not finished, which is told on standard output. False: reading or writing failed,
+    // the file must not be used.
     [[nodiscard]] static bool recover(const adt::string::xstring& data_path, u64 payload_len);
 
-    // A new empty log beside the file, without looking at an old one.
-    [[nodiscard]] bool create(const adt::string::xstring& data_path, u64 payload_len);
-    void remove();  // closes it too
+    // For a file that is made anew: removes what an older one of that name left behind.
+    static void discard(const adt::string::xstring& data_path);
 
-    // Entries as they stand in the file, in one write: the old bytes first, then the data.
-    [[nodiscard]] bool append(const u8* entries, u64 len);
+    [[nodiscard]] bool create(const adt::string::xstring& data_path);  // empty
+    void remove();
 
+    // Whole entries, in one write. Only then may the data be written.
+    [[nodiscard]] bool append(const u8* entries, u64 n);
     u64 length() const { return len; }
+    const rec_file& entries() const { return file; }  // open while the length isn't 0
+
     [[nodiscard]] bool clear();
 
 private:

@@ -1,0 +1,291 @@
+#include "disk_adt/journal.h"
+
+#include <stdio.h>
+#include <string.h>
+
+#include <random>
+
+#include "disk_adt/node_store.h"
+#include "disk_adt/undo_log.h"
+#include "util/settings.h"
+
+namespace vor::disk_adt {
+
+using adt::string::xstring;
+
+namespace {
+
+bool report(const xstring& path, const char* what) {
+    printf("%.*s: %s.\n", static_cast<int>(path.length), path.data, what);
+    return false;
+}
+
+}  // namespace
+
+// ---- Writing
+
+// A unit on its way to the file. What outgrows the buffer is sent ahead, with zeros for the unit's
+// first two words: they follow last, so that nobody takes it for whole before it is.
+class journal::writer {
+public:
+    explicit writer(journal& to) : to(to), at(to.end) {
+        to.buffer.resize(0);
+        put(u64{0});
+        put(u64{0});
+    }
+
+    template <class T>
+    void put(T number) {
+        put(&number, sizeof number);
+    }
+    void put(const void* bytes, u64 n) {
+        if (to.buffer.size + n > most) send();
+        to.buffer.resize(to.buffer.size + n);
+        memcpy(to.buffer.end() - n, bytes, n);
+    }
+
+    // False: it could not be written, and counts as never written.
+    bool finish() {
+        const u64 head[] = {to.key, sent + to.buffer.size - 2 * sizeof(u64)};
+        put(to.key);
+        if (!sent) memcpy(to.buffer.data, head, sizeof head);
+        const bool in_parts = sent;
+        send();
+        if (in_parts && ok) ok = to.file.write(at, head, sizeof head) || report_errno(to.path);
+        if (ok) to.end = at + sent;
+        return ok;
+    }
+
+private:
+    static constexpr u64 most = 4ul << 20;
+
+    void send() {
+        if (ok)
+            ok = to.file.write(at + sent, to.buffer.data, to.buffer.size) || report_errno(to.path);
+        sent += to.buffer.size;
+        to.buffer.resize(0);
+    }
+
+    journal& to;
+    const u64 at;
+    u64 sent = 0;
+    bool ok = true;
+};
+
+bool journal::commit(node_store* const* group, u64 count) {
+    bool ok = true;
+    for (u64 i = 0; i < count; ++i) ok = ok && !group[i]->has_failed();
+    ok = ok && write_unit(group, count);
+    for (u64 i = 0; i < count; ++i) ok ? group[i]->settle() : group[i]->drop();
+    return ok;
+}
+
+bool journal::write_unit(node_store* const* group, u64 count) {
+    adt::vector<rec_store*> changed;
+    for (u64 i = 0; i < count; ++i) {
+        for (rec_store* s : {&group[i]->records, &group[i]->slots_left})
+            if (s->has_changes()) changed.push_back(s);
+    }
+    if (!changed.size) return true;
+
+    const std::lock_guard hold(lock);
+    writer unit(*this);
+    u32 next = named;
+    for (rec_store* s : changed) {
+        if (!write_section(unit, *s, s->number ? s->number : ++next)) return false;
+    }
+    if (!unit.finish()) {
+        (void)file.resize(end);  // room for others on a full disk
+        return false;
+    }
+    for (rec_store* s : changed) {
+        if (!s->number) s->number = ++named;
+    }
+    return true;
+}
+
+bool journal::write_section(writer& unit, rec_store& s, u32 number) {
+    const u32 name_len = s.number ? 0 : static_cast<u32>(s.path().length - dir_len);
+    unit.put(number);
+    unit.put(name_len);
+    unit.put(s.path().data + dir_len, name_len);
+    unit.put(s.rec_len());
+    unit.put(s.head());
+    const bool ok = s.each_change([&unit](u64 pos, const u8* bytes, u64 n) {
+        unit.put(pos);
+        unit.put(n);
+        unit.put(bytes, n);
+    });
+    unit.put(u64{0});
+    unit.put(u64{0});
+    return ok;
+}
+
+// ---- Repeating
+
+// Takes numbers and bytes out of memory, nothing behind its end.
+class journal::reader {
+public:
+    reader(const u8* from, u64 len) : at(from), left(len) {}
+
+    const u8* take(u64 n) {
+        if (n > left) {
+            damaged = true;
+            n = left = 0;
+        }
+        left -= n;
+        return std::exchange(at, at + n);
+    }
+    template <class T>
+    T get() {
+        T number{};
+        const u8* from = take(sizeof number);
+        if (!damaged) memcpy(&number, from, sizeof number);
+        return number;
+    }
+
+    const u8* at;
+    u64 left;
+    bool damaged = false;
+};
+
+// A file that units name.
+struct journal::target {
+    xstring path;
+    rec_file file;  // not open when it was removed since
+    u64 head = 0;
+};
+
+bool journal::open(const xstring& file_path) {
+    if (!close()) return false;
+    path = file_path;
+    dir_len = path.length;
+    while (dir_len && path.data[dir_len - 1] != '/') --dir_len;
+    if (!file.open(path, rec_file::mode::create)) return report_errno(path);
+    if (redo() && begin_anew()) return true;
+    file.close();
+    return false;
+}
+
+bool journal::redo() {
+    const file_map all(file);
+    if (!all.is_whole()) return report_errno(path);
+    if (all.size <= begin) return true;
+
+    adt::vector<target> files;
+    reader units(all.data + begin, all.size - begin);
+    for (u64 first = 0;;) {
+        const u64 unit_key = units.get<u64>();
+        const u64 len = units.get<u64>();
+        const u8* bytes = units.take(len);
+        if (!first) first = unit_key;
+        if (units.get<u64>() != first || unit_key != first || !first || units.damaged) break;
+        reader sections(bytes, len);
+        while (sections.left) {
+            if (!redo_section(sections, files)) return false;
+        }
+    }
+    for (target& t : files) {
+        if (t.file.is_open() && !t.file.write(0, &t.head, sizeof t.head))
+            return report_errno(t.path);
+    }
+    return true;
+}
+
+bool journal::redo_section(reader& section, adt::vector<target>& files) {
+    const u32 number = section.get<u32>();
+    const u32 name_len = section.get<u32>();
+    const char* name = reinterpret_cast<const char*>(section.take(name_len));
+    const u64 rec_len = section.get<u64>();
+    if (name_len && number == files.size + 1 && !section.damaged) {
+        target t;
+        t.path = xstring(path.data, dir_len) + adt::string::xstring_view(name, name_len);
+        if (file_exists(t.path)) {
+            if (!undo_log::recover(t.path, rec_len)) return false;
+            if (!t.file.open(t.path, rec_file::mode::existing)) return report_errno(t.path);
+        }
+        files.push_back(std::move(t));
+    }
+    if (!number || number > files.size) section.damaged = true;
+    if (section.damaged) return report(path, "damaged");
+
+    target& t = files[number - 1];
+    t.head = section.get<u64>();
+    for (;;) {
+        const u64 pos = section.get<u64>();
+        const u64 len = section.get<u64>();
+        const u8* bytes = section.take(len);
+        if (section.damaged) return report(path, "damaged");
+        if (!len) return true;
+        if (t.file.is_open() && !t.file.write(rec_store::head_len + pos, bytes, len))
+            return report_errno(t.path);
+    }
+}
+
+// ---- Beginning anew
+
+bool journal::begin_anew() {
+    const u64 no_key = 0;
+    if (file.length() > begin && !file.write(begin, &no_key, sizeof no_key))
+        return report_errno(path);
+    std::random_device random;
+    key = static_cast<u64>(random()) << 32 | random() | 1;
+    end = begin;
+    named = 0;
+    for (node_store* s : stores) s->records.number = s->slots_left.number = 0;
+    return true;
+}
+
+bool journal::flush() {
+    if (end == begin) return true;
+    const std::lock_guard hold(lock);
+    if (stuck) return false;
+    for (node_store* s : stores) {
+        if (!s->records.flush() || !s->slots_left.flush()) return false;
+        s->ease();
+    }
+    return begin_anew();
+}
+
+bool journal::wants_flush() const {
+    return end > limit || (util::write_cache_count == 0 && end > begin);
+}
+
+journal::~journal() {
+    (void)close();
+}
+
+bool journal::close() {
+    if (!is_open()) return true;
+    const bool ok = flush() && (file.length() <= begin || file.resize(begin));
+    file.close();
+    end = begin;
+    stuck = false;
+    return ok;
+}
+
+// ---- The stores
+
+bool journal::enter(node_store* store) {
+    const std::lock_guard hold(lock);
+    if (stuck)
+        return report(store->data_path(),
+                      "earlier changes wait for the database to be opened anew");
+    for (const xstring* file_path : {&store->data_path(), &store->free_path()}) {
+        if (file_path->length <= dir_len || memcmp(file_path->data, path.data, dir_len) != 0)
+            return report(*file_path, "not in the directory of the journal");
+    }
+    stores.push_back(store);
+    return true;
+}
+
+void journal::leave(node_store* store) {
+    const std::lock_guard hold(lock);
+    for (node_store*& s : stores) {
+        if (s != store) continue;
+        s = stores[--stores.size];
+        return;
+    }
+}
+
+}  // namespace vor::disk_adt

@@ -1,0 +1,137 @@
+#include "disk_adt/node_store.h"
+
+#include <assert.h>
+#include <string.h>
+
+#include <algorithm>
+
+#include "util/settings.h"
+
+namespace vor::disk_adt {
+
+constexpr u64 slot_len = sizeof(i64);
+
+node_store::node_store(journal& log, const xstring& data_path, const xstring& free_path,
+                       u64 rec_len)
+    : log(log), records(data_path, rec_len, ~u64{0}), slots_left(free_path, slot_len, 0) {}
+
+// ---- Opening and closing
+
+std::unique_ptr<node_store> node_store::open_store(journal& log, const xstring& data_path,
+                                                   const xstring& free_path, u64 rec_len) {
+    std::unique_ptr<node_store> store(new node_store(log, data_path, free_path, rec_len));
+    if (!store->reopen()) return nullptr;
+    return store;
+}
+
+bool node_store::reopen() {
+    if (is_open()) return true;
+    // An old stack must never stand beside a new tree: it is emptied first.
+    const bool new_tree = !file_exists(data_path());
+    if (!slots_left.open(new_tree || !file_exists(free_path()))) return false;
+    if (!records.open(new_tree) || !log.enter(this)) {
+        records.close();
+        slots_left.close();
+        return false;
+    }
+    // A stack that was cut short holds fewer positions than it says.
+    slots_left.set_head(std::min(slots_left.head(), slots_left.end() / slot_len));
+    slots_left.settle();
+    slots_left.set_share(util::write_cache_count);
+    keep_levels(levels);
+    return true;
+}
+
+bool node_store::close() {
+    if (!is_open()) return true;
+    drop();
+    if (!log.flush() || !records.flush() || !slots_left.flush()) return false;
+    let_go();
+    return true;
+}
+
+node_store::~node_store() {
+    if (close()) return;
+    log.stuck = true;  // it holds what the files lack
+    let_go();
+}
+
+void node_store::let_go() {
+    log.leave(this);
+    records.close();
+    slots_left.close();
+}
+
+// ---- Memory
+
+void node_store::keep_levels(u64 n) {
+    levels = n;
+    records.set_share(util::write_cache_count + (u64{1} << std::min<u64>(n, 40)));
+}
+
+void node_store::give_back() {
+    records.trim();
+    slots_left.trim();
+}
+
+// ---- Operations
+
+void node_store::begin() {
+    records.begin();
+    slots_left.begin();
+    if (!is_open()) fail();
+}
+
+bool node_store::cancel_log() {
+    assert(depth);
+    if (depth > 1) {
+        --depth;
+        return !has_failed();
+    }
+    node_store* const self = this;
+    return log.commit(&self, 1);
+}
+
+void node_store::settle() {
+    records.settle();
+    slots_left.settle();
+    depth = 0;
+}
+
+void node_store::drop() {
+    if (!depth) return;
+    records.drop();
+    slots_left.drop();
+    depth = 0;
+}
+
+// ---- Slots
+
+i64 node_store::free_at(u64 k) {
+    i64 pos;
+    memcpy(&pos, slots_left.view(k * slot_len), sizeof pos);
+    return pos;
+}
+
+i64 node_store::alloc(const void* record) {
+    while (const u64 count = free_count()) {
+        const i64 pos = free_at(count - 1);
+        slots_left.set_head(count - 1);
+        if (!records.holds(static_cast<u64>(pos))) continue;  // a damaged stack
+        memcpy(edit(pos), record, rec_len());
+        return pos;
+    }
+    return static_cast<i64>(records.append(record));
+}
+
+void node_store::free(i64 pos) {
+    const u64 at = free_count() * slot_len;
+    if (at < slots_left.end()) {
+        memcpy(slots_left.edit(at), &pos, slot_len);
+    } else {
+        slots_left.append(&pos);
+    }
+    slots_left.set_head(free_count() + 1);
+}
+
+}  // namespace vor::disk_adt

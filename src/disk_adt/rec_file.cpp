@@ -1,0 +1,123 @@
+#include "disk_adt/rec_file.h"
+
+#include <errno.h>
+#include <fcntl.h>
+#include <stdio.h>
+#include <string.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+
+namespace vor::disk_adt {
+
+namespace {
+
+// A server gives its clients' sockets small descriptors and counts on having them, so files take
+// high ones.
+constexpr int first_descriptor = 1024;
+
+int move_up(int fd) {
+    const int high = fcntl(fd, F_DUPFD_CLOEXEC, first_descriptor);
+    if (high < 0) return fd;
+    ::close(fd);
+    return high;
+}
+
+}  // namespace
+
+bool rec_file::open(const adt::string::xstring& path, mode m) {
+    static constexpr int flags[] = {0, O_CREAT, O_CREAT | O_TRUNC};
+    close();
+    if (!path.length) {
+        errno = ENOENT;
+        return false;
+    }
+    fd = ::open(path.data, O_RDWR | O_CLOEXEC | flags[static_cast<int>(m)], 0666);
+    if (fd < 0) return false;
+    fd = move_up(fd);
+    return true;
+}
+
+void rec_file::close() {
+    if (fd >= 0) ::close(fd);
+    fd = -1;
+}
+
+i64 rec_file::read(u64 at, void* to, u64 n) const {
+    u64 done = 0;
+    while (done < n) {
+        const ssize_t got =
+            ::pread(fd, static_cast<char*>(to) + done, n - done, static_cast<off_t>(at + done));
+        if (got < 0 && errno == EINTR) continue;
+        if (got < 0) return -1;
+        if (got == 0) break;
+        done += static_cast<u64>(got);
+    }
+    return static_cast<i64>(done);
+}
+
+bool rec_file::write(u64 at, const void* from, u64 n) {
+    while (n) {
+        const ssize_t put = ::pwrite(fd, from, n, static_cast<off_t>(at));
+        if (put < 0 && errno == EINTR) continue;
+        if (put < 0) return false;
+        from = static_cast<const char*>(from) + put;
+        at += static_cast<u64>(put);
+        n -= static_cast<u64>(put);
+    }
+    return true;
+}
+
+bool rec_file::write(u64 at, iovec* parts, u64 count) {
+    constexpr u64 most = 1024;  // parts that the kernel takes in one call
+    while (count) {
+        const ssize_t put =
+            ::pwritev(fd, parts, static_cast<int>(std::min(count, most)), static_cast<off_t>(at));
+        if (put < 0 && errno == EINTR) continue;
+        if (put < 0) return false;
+        at += static_cast<u64>(put);
+        u64 left = static_cast<u64>(put);
+        while (count && left >= parts->iov_len) {
+            left -= parts->iov_len;
+            ++parts;
+            --count;
+        }
+        if (!count) break;
+        parts->iov_base = static_cast<char*>(parts->iov_base) + left;
+        parts->iov_len -= left;
+    }
+    return true;
+}
+
+bool rec_file::resize(u64 length) {
+    return ::ftruncate(fd, static_cast<off_t>(length)) == 0;
+}
+
+u64 rec_file::length() const {
+    struct stat about;
+    return ::fstat(fd, &about) == 0 ? static_cast<u64>(about.st_size) : 0;
+}
+
+file_map::file_map(const rec_file& file) : size(file.length()) {
+    if (!size) return;
+    void* at = ::mmap(nullptr, size, PROT_READ, MAP_SHARED, file.fd, 0);
+    if (at != MAP_FAILED) data = static_cast<const u8*>(at);
+}
+
+file_map::~file_map() {
+    if (data) ::munmap(const_cast<u8*>(data), size);
+}
+
+bool file_exists(const adt::string::xstring& path) {
+    return path.length && ::access(path.data, F_OK) == 0;
+}
+
+bool report_errno(const adt::string::xstring& path) {
+    const int reason = errno;
+    printf("%.*s: %s.\n", static_cast<int>(path.length), path.data, strerror(reason));
+    return false;
+}
+
+}  // namespace vor::disk_adt

@@ -1,0 +1,335 @@
+#include "disk_adt/rec_store.h"
+
+#include <assert.h>
+#include <string.h>
+
+#include <algorithm>
+
+#include "util/settings.h"
+
+namespace vor::disk_adt {
+
+namespace {
+
+constexpr u64 pause = 1000;           // records between two looks at the memory
+constexpr u64 most_kept = 1ul << 20;  // bytes of buffer that a store keeps for the next operation
+
+// Behind its records, each frame has a bit for every record that the operation has touched: one for
+// 32 bytes, since nodes are longer than that, or one for 8 bytes in a free-slot file.
+u64 bit_width(u64 record_len) {
+    return record_len < 32 ? 8 : 32;
+}
+u64 bits_len(u64 record_len) {
+    return frame_pool::frame_len / bit_width(record_len) / 8;
+}
+
+// 2^64 / n rounded up, n not being 1.
+u64 inverse(u64 n) {
+    return ~u64{0} / n + 1;
+}
+
+void put_word(u8* at, u64 word) {
+    memcpy(at, &word, sizeof word);
+}
+u64 word(const u8* at) {
+    u64 w;
+    memcpy(&w, at, sizeof w);
+    return w;
+}
+
+}  // namespace
+
+const u8 rec_store::outside[max_rec_len] = {
+    0xff, 0xff, 0xff, 0xff, 0xff, 0xff, 0xff, 0xff,  // parent
+    0xff, 0xff, 0xff, 0xff, 0xff, 0xff, 0xff, 0xff,  // left
+    0xff, 0xff, 0xff, 0xff, 0xff, 0xff, 0xff, 0xff,  // right
+};
+
+rec_store::rec_store(const adt::string::xstring& path, u64 rec_len, u64 fresh_head)
+    : name(path),
+      record_len(rec_len),
+      fresh_head(fresh_head),
+      block_len((frame_pool::frame_len - bits_len(rec_len)) / rec_len * rec_len),
+      block_inverse(inverse(block_len)),
+      record_inverse(inverse(rec_len)) {
+    assert(rec_len >= 8 && rec_len <= max_rec_len);
+    now.head = then.head = fresh_head;
+}
+
+// ---- Opening and closing
+
+bool rec_store::open(bool create) {
+    close();
+    if (create) {
+        undo_log::discard(name);
+    } else if (!undo_log::recover(name, record_len)) {
+        return false;
+    }
+    const auto mode = create ? rec_file::mode::empty : rec_file::mode::existing;
+    if (!file.open(name, mode)) return report_errno(name);
+
+    if (file.length() < head_len && !file.write(0, &fresh_head, head_len)) return abandon();
+    if (file.read(0, &file_head, head_len) != head_len) return abandon();
+    if (!log.create(name)) return abandon();
+    // What is left of a record that was cut short will be overwritten by the next one.
+    now = then = {file_head, (file.length() - head_len) / record_len * record_len};
+    blocks.resize((now.end + block_len - 1) / block_len);
+    return true;
+}
+
+bool rec_store::abandon() {
+    report_errno(name);
+    close();
+    return false;
+}
+
+void rec_store::close() {
+    while (resident.size) release(resident.size - 1);
+    blocks = adt::vector<block>();
+    changed.resize(0);
+    settle();
+    now = then = {fresh_head, 0};
+    written = log_start = 0;
+    number = 0;
+    failed = broken = false;
+    if (!is_open()) return;
+    file.close();
+    // Entries are left only when the file could not be completed. The next opening needs them.
+    if (!log.length()) log.remove();
+}
+
+// ---- Frames
+
+bool rec_store::load(u64 b) {
+    u8* frame = frame_pool::take();
+    const i64 got = file.read(head_len + b * block_len, frame, block_len);
+    if (got < 0) {
+        report_errno(name);
+        frame_pool::give(frame);
+        fail();
+        return false;
+    }
+    memset(frame + got, 0, block_len - static_cast<u64>(got));
+    resident.push_back(static_cast<u32>(b));
+    blocks[b].frame = frame;
+    return true;
+}
+
+void rec_store::release(u64 r) {
+    block& b = blocks[resident[r]];
+    frame_pool::give(b.frame);
+    b = block();
+    resident[r] = resident[--resident.size];
+}
+
+// The hand goes round over the frames and takes back those that were not used since it last came
+// by.
+void rec_store::trim() {
+    bool writable = true;
+    for (u64 left = 2 * resident.size; left && resident.size > share; --left) {
+        if (!frame_pool::is_full()) return;
+        if (hand >= resident.size) hand = 0;
+        block& b = blocks[resident[hand]];
+        if (!b.used && b.changed && writable) writable = write_frames();
+        if (!b.used && !b.changed) {
+            release(hand);
+        } else {
+            b.used = false;
+            ++hand;
+        }
+    }
+}
+
+// ---- Changing
+
+u8* rec_store::edit(u64 pos) {
+    u8* record = find(pos);
+    if (!record) {
+        fail();
+        nowhere.resize(record_len);
+        return nowhere.data;
+    }
+    const u64 b = block_of(pos);
+    if (pos < then.end && first_touch(blocks[b], pos - b * block_len)) keep_old(pos, record);
+    mark_changed(b);
+    return record;
+}
+
+u64 rec_store::append(const void* record) {
+    const u64 pos = now.end;
+    const u64 b = block_of(pos);
+    if (b >= blocks.size) blocks.resize(b + 1);
+    now.end += record_len;
+    if (u8* at = find(pos)) {
+        memcpy(at, record, record_len);
+        mark_changed(b);
+    }
+    return pos;
+}
+
+void rec_store::mark_changed(u64 b) {
+    if (blocks[b].changed) return;
+    blocks[b].changed = true;
+    changed.push_back(static_cast<u32>(b));
+}
+
+bool rec_store::first_touch(block& b, u64 in_block) {
+    u8* bits = b.frame + frame_pool::frame_len - bits_len(record_len);
+    if (b.operation != operation) {
+        b.operation = operation;
+        memset(bits, 0, bits_len(record_len));
+    }
+    const u64 bit = in_block / bit_width(record_len);
+    const u8 mask = static_cast<u8>(1 << bit % 8);
+    if (bits[bit / 8] & mask) return false;
+    bits[bit / 8] |= mask;
+    return true;
+}
+
+void rec_store::keep_old(u64 pos, const u8* record) {
+    old.resize(old.size + entry_len());
+    u8* entry = old.end() - entry_len();
+    put_word(entry, head_len + pos);
+    put_word(entry + 8, record_len);
+    memcpy(entry + undo_log::entry_head, record, record_len);
+}
+
+// ---- The end of an operation
+
+void rec_store::settle() {
+    then = now;
+    if (old.capacity > most_kept) old = adt::vector<u8>();
+    old.resize(0);
+    log_start = log.length();
+    ++operation;
+}
+
+void rec_store::drop() {
+    now = then;
+    put_back(old.data, old.size);
+    old.resize(0);
+    if (has_spilled()) put_back_logged();
+    settle();
+}
+
+// What had reached the file is put back in memory and reaches the file again later. Until then the
+// log keeps its entries.
+void rec_store::put_back_logged() {
+    const file_map entries(log.entries());
+    if (!entries.is_whole()) broken = true;
+    for (u64 end = log.length(); end > log_start && !broken;) {
+        const u64 n = std::min(end - log_start, pause * entry_len());
+        end -= n;
+        put_back(entries.data + end, n);
+        if (frame_pool::is_full()) trim();
+    }
+}
+
+// Newest first, as in recovery.
+void rec_store::put_back(const u8* entries, u64 len) {
+    while (len) {
+        const u8* entry = entries + (len -= entry_len());
+        if (!word(entry + 8)) continue;  // the end of the file
+        const u64 pos = word(entry) - head_len;
+        u8* record = find(pos);
+        if (!record) {
+            broken = true;
+            return;
+        }
+        memcpy(record, entry + undo_log::entry_head, record_len);
+        mark_changed(block_of(pos));
+    }
+}
+
+bool rec_store::each_change(const taker& take) {
+    // A long operation: the log knows all that it changed, and memory can be given back on the way.
+    if (has_spilled()) {
+        if (!write_frames()) return false;
+        const file_map entries(log.entries());
+        if (!entries.is_whole()) return report_errno(name);
+        for (u64 at = log_start; at < log.length(); at += entry_len()) {
+            if (word(entries.data + at + 8) && !take_one(word(entries.data + at) - head_len, take))
+                return false;
+            if (at / entry_len() % pause == 0 && frame_pool::is_full()) trim();
+        }
+    }
+    for (u64 at = 0; at < old.size; at += entry_len()) {
+        if (!take_one(word(old.data + at) - head_len, take)) return false;
+    }
+    for (u64 pos = then.end; pos < now.end;) {
+        const u64 block_end = (block_of(pos) + 1) * block_len;
+        const u64 n = std::min(block_end, now.end) - pos;
+        const u8* records = find(pos);
+        if (!records) return false;
+        take(pos, records, n);
+        pos += n;
+        if (frame_pool::is_full()) trim();
+    }
+    return true;
+}
+
+bool rec_store::take_one(u64 pos, const taker& take) {
+    const u8* record = find(pos);
+    if (record) take(pos, record, record_len);
+    return record;
+}
+
+// ---- The file
+
+bool rec_store::flush() {
+    if (!is_open()) return true;
+    if (broken || has_changes() || !write_frames()) return false;
+    if (file_head != now.head) {
+        if (!file.write(0, &now.head, head_len)) return report_errno(name);
+        file_head = now.head;
+    }
+    // Records of an operation that was taken back may stand behind the end.
+    const u64 len = head_len + now.end;
+    if (written > len && !file.resize(len)) return report_errno(name);
+    written = 0;
+    if (!log.clear()) return false;
+    log_start = 0;
+    return true;
+}
+
+// Writes all changed frames, neighbours together.
+bool rec_store::write_frames() {
+    if (!log_old()) return false;
+    std::sort(changed.begin(), changed.end());
+    for (u64 i = 0; i < changed.size;) {
+        iovec parts[64];
+        u64 count = 0, len = 0;
+        const u64 from = changed[i] * block_len;
+        while (count < std::size(parts) && i < changed.size &&
+               changed[i] * block_len == from + len && from + len < now.end) {
+            const u64 n = std::min(block_len, now.end - from - len);
+            parts[count++] = {blocks[changed[i++]].frame, n};
+            len += n;
+        }
+        if (!count) break;  // the others lie behind the end
+        written = std::max(written, head_len + from + len);
+        if (!file.write(head_len + from, parts, count)) return report_errno(name);
+    }
+    for (const u32 b : changed) blocks[b].changed = false;
+    changed.resize(0);
+    return true;
+}
+
+// A frame may be written during an operation when the log holds all that the operation overwrote,
+// and where the file ended.
+bool rec_store::log_old() {
+    const bool first = !has_spilled();
+    if (!old.size && (!first || now.end == then.end)) return true;
+    if (util::log_lvl < 2) return false;
+    if (first) {
+        adt::vector<u8> file_end;
+        file_end.resize(entry_len());
+        put_word(file_end.data, head_len + then.end);
+        if (!log.append(file_end.data, file_end.size)) return false;
+    }
+    if (!log.append(old.data, old.size)) return false;
+    old.resize(0);
+    return true;
+}
+
+}  // namespace vor::disk_adt
