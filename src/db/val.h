@@ -26,6 +26,9 @@ namespace vor::db::disk {
 using adt::string::xstring;
 using adt::string::xstring_view;
 
+// Room for the text of every value but texts.
+using text_room = char[336];
+
 class val {
 public:
     val() = default;  // NULL
@@ -97,13 +100,14 @@ public:
     static val val_x2time(const val& v);
     static val val_x2datetime(const val& v);
     // The display text, cut to what the string type holds.
-    static val val_x2str4(const val& v);
-    static val val_x2str8(const val& v);
-    static val val_x2str16(const val& v);
-    static val val_x2str32(const val& v);
-    static val val_x2str64(const val& v);
-    static val val_x2str128(const val& v);
-    static val val_x2str256(const val& v);
+    static val x2str(const val& v, const val_info& target);
+    static val val_x2str4(const val& v) { return x2str(v, column_type<fs_str<4>>::info); }
+    static val val_x2str8(const val& v) { return x2str(v, column_type<fs_str<8>>::info); }
+    static val val_x2str16(const val& v) { return x2str(v, column_type<fs_str<16>>::info); }
+    static val val_x2str32(const val& v) { return x2str(v, column_type<fs_str<32>>::info); }
+    static val val_x2str64(const val& v) { return x2str(v, column_type<fs_str<64>>::info); }
+    static val val_x2str128(const val& v) { return x2str(v, column_type<fs_str<128>>::info); }
+    static val val_x2str256(const val& v) { return x2str(v, column_type<fs_str<256>>::info); }
 
     // To the type that a descriptor names; force reads texts as numbers.
     static val val_x2val(const val& v, const val_info& target);
@@ -124,9 +128,14 @@ public:
 
     // --- texts (val_text.cpp) ---
     // What shells and x2str show: 9 decimals for a float, 17 for a double. NULL is empty.
-    static xstring as_str(const val& v);
-    // The same, but with the digits that a float or double needs to read back exactly.
-    static xstring exact_str(const val& v);
+    static xstring as_str(const val& v) {
+        text_room room;
+        return xstring(as_str(v, room));
+    }
+    // The same without an allocation: a view of the value's own text or of room.
+    static xstring_view as_str(const val& v, text_room& room);
+    // The same, but a float or double has the digits that it needs to read back exactly. For files.
+    static xstring_view exact_str(const val& v, text_room& room);
     // A literal of the SQL dialect that reads back as this value.
     static xstring format_str(const val& v);
 

@@ -1,0 +1,337 @@
+// Conversions between the types of values, and the road of values into columns.
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+#include <cstdlib>
+
+#include "db/val.h"
+#include "db/val_number.h"
+
+namespace vor::db::disk {
+
+namespace {
+
+// Towards zero. What doesn't fit becomes the nearest limit, a NaN 0.
+template <class T>
+T truncate(double d) {
+    using limits = std::numeric_limits<T>;
+    if (std::isnan(d)) return 0;
+    if (d <= static_cast<double>(limits::min())) return limits::min();
+    if (d >= -static_cast<double>(limits::min())) return limits::max();
+    return static_cast<T>(d);
+}
+
+// The integer that a float gives before its low bits are taken for T: of 32 bits for the narrow
+// types, else of 64.
+template <class T>
+T low_bits(double d) {
+    if constexpr (sizeof(T) < 4 || std::is_same_v<T, i32>) return static_cast<T>(truncate<i32>(d));
+    if constexpr (std::is_same_v<T, u64>)
+        if (d >= 0x1p63) return (u64{1} << 63) | static_cast<u64>(truncate<i64>(d - 0x1p63));
+    return static_cast<T>(truncate<i64>(d));
+}
+
+template <class T>
+T read_integer(const xstring_view& text) {
+    if constexpr (std::is_signed_v<T>) return static_cast<T>(xstring_view::stol(text, nullptr, 10));
+    return static_cast<T>(xstring_view::stoul(text, nullptr, 10));
+}
+
+// As strtof and strtod read it. They need a NUL behind the text and are slow, so plain numbers take
+// the short way, which gives the same.
+template <class T>
+T read_float(const xstring_view& text) {
+    T plain;
+    const char* text_end = text.data + text.length;
+    const auto [end, error] = std::from_chars(text.data, text_end, plain);
+    if (error == std::errc() && end == text_end) return plain;
+
+    char copy[256];
+    xstring longer;
+    const char* s = copy;
+    if (text.length < sizeof copy) {
+        std::copy_n(text.data, text.length, copy);
+        copy[text.length] = 0;
+    } else {
+        longer.assign(text);
+        s = longer.data;
+    }
+    if constexpr (std::is_same_v<T, float>) return std::strtof(s, nullptr);
+    return std::strtod(s, nullptr);
+}
+
+template <class T>
+val to_number(const val& v, bool force) {
+    constexpr bool integer = std::is_integral_v<T>;
+    switch (v.info().type) {
+        case kind_integer:
+            return val(integer_as<T>(v));
+        case kind_float:
+            if constexpr (integer) return val(low_bits<T>(float_of(v)));
+            return val(static_cast<T>(float_of(v)));
+        case kind_string:
+            if (!force) return val();
+            if constexpr (integer) return val(read_integer<T>(v.text()));
+            return val(read_float<T>(v.text()));
+        default:
+            return val();
+    }
+}
+
+bool read_digits(const char*& s, u32 count, u32& out) {
+    out = 0;
+    for (; count; --count, ++s) {
+        if (*s < '0' || *s > '9') return false;
+        out = out * 10 + static_cast<u32>(*s - '0');
+    }
+    return true;
+}
+
+// 2024-03-01, with anything behind it. 0000-00-00 is the zero date, which new columns hold.
+bool read_date(const xstring_view& text, date& out) {
+    if (text.length < 10) return false;
+    const char* s = text.data;
+    u32 year, month, day;
+    if (!read_digits(s, 4, year) || *s++ != '-') return false;
+    if (!read_digits(s, 2, month) || *s++ != '-') return false;
+    if (!read_digits(s, 2, day)) return false;
+    const bool zero = (year | month | day) == 0;
+    if (!zero && (day < 1 || day > days_of_month(year, month))) return false;
+    out = {static_cast<u16>(year), static_cast<u8>(month), static_cast<u8>(day)};
+    return true;
+}
+
+// 12:00:00 or 12:00:00.25, with anything behind it. Digits past the nanoseconds are ignored.
+bool read_time(const xstring_view& text, time& out) {
+    if (text.length < 8) return false;
+    const char* s = text.data;
+    u32 hour, minute, second;
+    if (!read_digits(s, 2, hour) || *s++ != ':') return false;
+    if (!read_digits(s, 2, minute) || *s++ != ':') return false;
+    if (!read_digits(s, 2, second)) return false;
+    if (hour > 23 || minute > 59 || second > 59) return false;
+
+    u32 nanos = 0;
+    if (text.length > 9 && *s == '.') {
+        const char* end = text.data + text.length;
+        u32 unit = nanos_of_second / 10;
+        for (++s; s < end && *s >= '0' && *s <= '9'; ++s, unit /= 10)
+            nanos += static_cast<u32>(*s - '0') * unit;
+    }
+    out = {static_cast<u8>(hour), static_cast<u8>(minute), static_cast<u8>(second), nanos};
+    return true;
+}
+
+bool read_date_time(const xstring_view& text, date_time& out) {
+    return text.length >= 19 && read_date(text, out.date) &&
+           read_time({text.data + 11, text.length - 11}, out.time);
+}
+
+template <class T>
+val read_temporal(const val& v, bool (*read)(const xstring_view&, T&)) {
+    T t;
+    return read(v.text(), t) ? val(t) : val();
+}
+
+}  // namespace
+
+val val::val_x2i08(const val& v, bool force) {
+    return to_number<i8>(v, force);
+}
+val val::val_x2u08(const val& v, bool force) {
+    return to_number<u8>(v, force);
+}
+val val::val_x2i16(const val& v, bool force) {
+    return to_number<i16>(v, force);
+}
+val val::val_x2u16(const val& v, bool force) {
+    return to_number<u16>(v, force);
+}
+val val::val_x2i32(const val& v, bool force) {
+    return to_number<i32>(v, force);
+}
+val val::val_x2u32(const val& v, bool force) {
+    return to_number<u32>(v, force);
+}
+val val::val_x2i64(const val& v, bool force) {
+    return to_number<i64>(v, force);
+}
+val val::val_x2u64(const val& v, bool force) {
+    return to_number<u64>(v, force);
+}
+val val::val_x2flt(const val& v, bool force) {
+    return to_number<float>(v, force);
+}
+val val::val_x2dbl(const val& v, bool force) {
+    return to_number<double>(v, force);
+}
+
+val val::val_x2date(const val& v) {
+    switch (v.info().type) {
+        case kind_string:
+            return read_temporal<vor::date>(v, read_date);
+        case kind_date:
+            return v;
+        case kind_datetime:
+            return val(vor::date(vor::date_time(v).date));
+        default:
+            return val();
+    }
+}
+
+val val::val_x2time(const val& v) {
+    switch (v.info().type) {
+        case kind_string:
+            return read_temporal<vor::time>(v, read_time);
+        case kind_time:
+            return v;
+        case kind_datetime:
+            return val(vor::time(vor::date_time(v).time));
+        default:
+            return val();
+    }
+}
+
+val val::val_x2datetime(const val& v) {
+    switch (v.info().type) {
+        case kind_string:
+            return read_temporal<vor::date_time>(v, read_date_time);
+        case kind_date:
+            return val(vor::date_time{vor::date(v), {0, 0, 0, 0}});
+        case kind_datetime:
+            return v;
+        default:
+            return val();
+    }
+}
+
+namespace {
+
+val to_type(const val& v, const val_info& target, bool force) {
+    using numeric = val (*)(const val&, bool);
+    static constexpr numeric numbers[] = {
+        val::val_x2i08, val::val_x2u08, val::val_x2i16, val::val_x2u16, val::val_x2i32,
+        val::val_x2u32, val::val_x2i64, val::val_x2u64, val::val_x2flt, val::val_x2dbl,
+    };
+    const u8 index = target.index();
+    if (index < std::size(numbers)) return numbers[index](v, force);
+    switch (target.type) {
+        case kind_string:
+            return val::x2str(v, target);
+        case kind_date:
+            return val::val_x2date(v);
+        case kind_time:
+            return val::val_x2time(v);
+        case kind_datetime:
+            return val::val_x2datetime(v);
+        default:
+            return val();
+    }
+}
+
+}  // namespace
+
+val val::val_x2val(const val& v, const val_info& target) {
+    return to_type(v, target, false);
+}
+val val::val_x2val_force(const val& v, const val_info& target) {
+    return to_type(v, target, true);
+}
+
+namespace {
+
+val number_to(const val& n, const val_info& target) {
+    if (target.is_integer()) return val::val_x2val(n, target);
+    if (!target.is_float()) return val();
+    return val::val_x2dbl(target.size == 2 ? val::val_x2flt(n, false) : n, false);
+}
+
+}  // namespace
+
+val val::int2val(i64 n, const val_info& target) {
+    return number_to(val(n), target);
+}
+val val::uint2val(u64 n, const val_info& target) {
+    return number_to(val(n), target);
+}
+val val::flt2val(double d, const val_info& target) {
+    return number_to(val(d), target);
+}
+
+val val::fs_from_str(const char* text, u64 len) {
+    return len > 256 ? val() : from_bytes(column_type<fs_str<256>>::info, text, len);
+}
+
+namespace {
+
+// Nothing but a fraction was lost on the way from v to the integer.
+bool is_whole(const val& v, const val& integer) {
+    if (v.info().is_integer()) return integer_of(v) == integer_of(integer);
+    return std::trunc(float_of(v)) == static_cast<wide_float>(integer_of(integer));
+}
+
+// As the conversions of texts read an integer, but what T can't hold is refused.
+template <class T>
+fit read_in_range(const xstring_view& text, T& out) {
+    const char* s = text.data;
+    const char* end = s + text.length;
+    while (s < end && (*s == ' ' || (*s >= '\t' && *s <= '\r'))) ++s;
+    const bool negative = s < end && *s == '-';
+    if (s < end && (*s == '-' || *s == '+')) ++s;
+
+    u64 n = 0;
+    for (; s < end && *s >= '0' && *s <= '9'; ++s)
+        if (__builtin_mul_overflow(n, u64{10}, &n) ||
+            __builtin_add_overflow(n, static_cast<u64>(*s - '0'), &n))
+            return fit::out_of_range;
+
+    using limits = std::numeric_limits<T>;
+    const u64 limit = negative ? -static_cast<u64>(limits::min()) : u64{limits::max()};
+    if (n > limit) return fit::out_of_range;
+    out = static_cast<T>(negative ? -n : n);
+    return fit::taken;
+}
+
+fit found(bool ok) {
+    return ok ? fit::taken : fit::null;
+}
+
+template <u16 N>
+fit read_column(const xstring_view& text, fs_str<N>& out) {
+    out = fs_str<N>(text.data, text.length);
+    return found(text.length <= 256);
+}
+fit read_column(const xstring_view& text, date& out) {
+    return found(read_date(text, out));
+}
+fit read_column(const xstring_view& text, time& out) {
+    return found(read_time(text, out));
+}
+fit read_column(const xstring_view& text, date_time& out) {
+    return found(read_date_time(text, out));
+}
+template <class T>
+fit read_column(const xstring_view& text, T& out) {
+    if constexpr (std::is_integral_v<T>) return read_in_range(text, out);
+    out = read_float<T>(text);
+    return fit::taken;
+}
+
+}  // namespace
+
+fit val_to_column(const val& v, const val_info& column, val& out) {
+    out = val::val_x2val(v, column);
+    if (out.is_null()) return fit::null;
+    return column.is_integer() && !is_whole(v, out) ? fit::out_of_range : fit::taken;
+}
+
+template <column_value T>
+fit text_to_column(const xstring_view& text, T& out) {
+    return read_column(text, out);
+}
+#define VOR_INSTANTIATE(T, ...) template fit text_to_column<T>(const xstring_view&, T&);
+VOR_COLUMN_TYPES(VOR_INSTANTIATE)
+#undef VOR_INSTANTIATE
+
+}  // namespace vor::db::disk

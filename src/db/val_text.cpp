@@ -1,0 +1,198 @@
+// Texts of values, SQL literals and quoting.
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+
+#include "algorithm/code_point.h"
+#include "algorithm/str.h"
+#include "db/val.h"
+#include "db/val_number.h"
+
+using vor::adt::string::xstring;
+using vor::adt::string::xstring_view;
+
+namespace vor::db::disk {
+
+namespace {
+
+constexpr u64 max_float_text = 49;  // the largest negative floats lose their last digit
+
+xstring_view until(const text_room& room, const char* end) {
+    return {room, static_cast<u64>(end - room)};
+}
+
+// What printf gives for "%.*f", seven times as fast.
+xstring_view write_float(const val& v, text_room& room) {
+    const bool single = v.info().size == 2;
+    const char* end =
+        std::to_chars(room, std::end(room), float_of(v), std::chars_format::fixed, single ? 9 : 17)
+            .ptr;
+    const xstring_view text = until(room, end);
+    return {text.data, single ? std::min(text.length, max_float_text) : text.length};
+}
+
+template <class T>
+bool reads_back(const xstring_view& text, T v) {
+    T back;
+    std::from_chars(text.data, text.data + text.length, back);
+    return back == v;
+}
+
+// From 0.1 on the decimals are enough. Below, the shortest exact text replaces one that isn't.
+template <class T>
+xstring_view write_exact(const val& v, T number, text_room& room) {
+    const xstring_view text = write_float(v, room);
+    if (!(std::abs(number) < T(0.1)) || reads_back(text, number)) return text;
+    return until(room, std::to_chars(room, std::end(room), number).ptr);
+}
+
+xstring_view write_integer(const val& v, text_room& room) {
+    char* end = std::end(room);
+    if (v.info().sign == sign_signed)
+        return until(room, std::to_chars(room, end, integer_as<i64>(v)).ptr);
+    return until(room, std::to_chars(room, end, integer_as<u64>(v)).ptr);
+}
+
+}  // namespace
+
+xstring_view val::as_str(const val& v, text_room& room) {
+    switch (v.info().type) {
+        case kind_integer:
+            return write_integer(v, room);
+        case kind_float:
+            return write_float(v, room);
+        case kind_string:
+            return v.text();
+        case kind_date:
+            return until(room, vor::date(v).write_to(room));
+        case kind_time:
+            return until(room, vor::time(v).write_to(room));
+        case kind_datetime:
+            return until(room, vor::date_time(v).write_to(room));
+        default:
+            return {room, 0};
+    }
+}
+
+xstring_view val::exact_str(const val& v, text_room& room) {
+    if (!v.info().is_float()) return as_str(v, room);
+    return v.info().size == 2 ? write_exact(v, float(v), room) : write_exact(v, double(v), room);
+}
+
+val val::x2str(const val& v, const val_info& target) {
+    if (v.is_null()) return val();
+    text_room room;
+    const xstring_view text = as_str(v, room);
+    return from_bytes(target, text.data, text.length);
+}
+
+namespace {
+
+// The dialect has no names for infinity and NaN: a number too large to hold stands for them.
+xstring float_literal(const val& v) {
+    const double d = float_of(v);
+    const char suffix = v.info().size == 2 ? 'f' : 'd';
+    if (std::isfinite(d)) {
+        text_room room;
+        return val::exact_str(v, room) + suffix;
+    }
+    const xstring infinity = xstring_view("1e999") + suffix;
+    if (std::isnan(d)) return "(" + infinity + " - " + infinity + ")";
+    return d < 0 ? "-" + infinity : infinity;
+}
+
+}  // namespace
+
+xstring val::format_str(const val& v) {
+    switch (v.info().type) {
+        case kind_integer: {
+            text_room room;
+            const char suffix[] = {'u', static_cast<char>('0' + (1 << (v.info().size & 3)))};
+            return as_str(v, room) + xstring_view(suffix, 2);
+        }
+        case kind_float:
+            return float_literal(v);
+        case kind_string:
+            return normal_string(v.text());
+        case kind_null:
+            return xstring();
+        default:
+            return "\"" + as_str(v) + "\"";
+    }
+}
+
+// --- hexadecimal forms ---
+
+val val::val_hex2str(const char* hex, u64 len) {
+    if (len > 513) return val();
+    char bytes[256] = {};
+    algorithm::str::hex_to_raw(bytes, {hex, len});
+    return fs_from_str(bytes, len / 2);
+}
+
+namespace {
+
+// The string type that the digits of each column type come in.
+val_info hex_type(const val_info& type) {
+    constexpr u8 of_index[] = {10, 11, 11, 11, 12, 12, 13, 13, 12, 13,
+                               16, 16, 16, 16, 16, 16, 16, 13, 14, 15};
+    return type_info_t[of_index[type.index()]];
+}
+
+}  // namespace
+
+val val::val_raw2hex(const val& v) {
+    if (v.is_null()) return val();
+    const xstring_view raw = v.bytes();
+    const xstring digits = algorithm::str::hex_from_raw(raw.data, static_cast<u32>(raw.length), "");
+    return from_bytes(hex_type(v.info()), digits.data, digits.length);
+}
+
+}  // namespace vor::db::disk
+
+namespace vor::db {
+
+namespace {
+
+// What the grammar takes bare: whole characters, up to the last ideographs of plane 3.
+bool is_plain_text(const xstring_view& s) {
+    constexpr u32 last_character = 0x3134F;
+    const char* end = s.data + s.length;
+    for (const char* at = s.data; at < end;) {
+        const auto [code, width] = algorithm::code_at(at, end);
+        if (code > last_character || (width == 1 && code >= 0x80)) return false;
+        at += width;
+    }
+    return true;
+}
+
+// The text between two quotes; every byte as \x61 when it holds one of the special ones or isn't
+// plain.
+xstring quoted(char open, const xstring_view& s, char close, const char* special) {
+    const bool plain = std::none_of(s.data, s.data + s.length,
+                                    [&](char c) { return c && std::strchr(special, c); }) &&
+                       is_plain_text(s);
+    if (plain) return open + (s + close);
+    return open + (algorithm::str::hex_from_raw(s.data, static_cast<u32>(s.length), "\\x") + close);
+}
+
+bool is_bare_name(const xstring_view& s) {
+    const auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
+    return !is_digit(s.data[0]) && std::all_of(s.data, s.data + s.length, [&](char c) {
+        return is_digit(c) || c == '_' || ((c | 0x20) >= 'a' && (c | 0x20) <= 'z');
+    });
+}
+
+}  // namespace
+
+xstring normal_name(const xstring_view& name) {
+    if (name.length == 0 || is_bare_name(name)) return xstring(name);
+    return quoted('[', name, ']', "\n[]\\");
+}
+
+xstring normal_string(const xstring_view& text) {
+    return quoted('"', text, '"', "\n\"\\");
+}
+
+}  // namespace vor::db
