@@ -33,12 +33,12 @@ public:
     commit_unit(const commit_unit&) = delete;
     commit_unit& operator=(const commit_unit&) = delete;
 
-    // The columns are about to be changed. Joining one again costs next to nothing.
-    void join(const adt::vector<tab_fd*>& columns);
+    // The column is about to be changed. Joining it again costs next to nothing.
     void join(tab_fd& column);
+    void join(const adt::vector<tab_fd*>& columns);
 
     // False: a write failed, everything since the unit began (or its last checkpoint) was taken
-    // back.
+    // back. The unit can be used for further changes.
     [[nodiscard]] bool commit();
 
     // Commits and goes on, when enough has gathered. To be called between two rows.
@@ -47,9 +47,15 @@ public:
     // Takes everything back. A joined unit has the outermost one do it at its end.
     void drop();
 
+    // Commits what this thread's open unit has gathered on that database: its columns' files are
+    // about to be closed.
+    [[nodiscard]] static bool settle(const db& database);
+
 private:
     struct work;  // what the outermost unit keeps for all that joined it
-    db& database;
+    static work*& innermost();
+    static work* find(const db& database);
+
     work* shared;
     bool outermost;
 };

@@ -71,8 +71,9 @@ public:
     // One compressed archive with a script for each table.
     bool backup(const xstring& file, bool overwrite);
 
-    // Both databases go on with each other's content: a restore builds a second one beside this,
-    // then swaps. No table pointer of either stays valid. False: nothing was exchanged.
+    // Takes over the other database's content: a restore builds a second one beside this, then
+    // swaps. The other is closed afterwards, with the old content in its directory. Takes both
+    // locks; no table pointer stays valid. False: nothing was exchanged.
     bool exchange_with(db& other);
 
     // The journal keeps what finished statements changed. When it has grown enough, somebody must
@@ -82,11 +83,17 @@ public:
     disk_adt::journal& journal();
 
 private:
+    bool open();
+    bool keep_others_out();
+    void open_tables();
+    void close_tables();
+    bool swap_directories(const xstring& other) const;
+
     xstring dir;
     adt::map<xstring, tab*> tables;
-    std::unique_ptr<catalogue> meta;
+    std::unique_ptr<catalogue> meta;  // null while the database is closed
     std::unique_ptr<disk_adt::journal> log;
-    int guard = -1;  // descriptor that keeps other processes out
+    int guard = -1;  // a descriptor whose lock keeps other processes out
 };
 
 }  // namespace vor::db::disk

@@ -12,6 +12,7 @@
 
 #pragma once
 
+#include <memory>
 #include <shared_mutex>
 
 #include "adt/map.h"
@@ -32,7 +33,9 @@ namespace vor::db::disk {
 using adt::string::xstring;
 
 class catalogue;
+class column_builder;
 class db;
+struct column_def;
 struct tab_fd;
 
 using id_list = adt::vector<u64>;        // row ids
@@ -154,10 +157,47 @@ public:
 private:
     friend class db;
 
+    // New content for a column, built beside its files (column_builder.h).
+    struct content {
+        tab_fd* column;
+        std::unique_ptr<column_builder> built;
+    };
+    std::unique_ptr<column_builder> builder_of(const tab_fd& column) const;
+
+    // Puts the new contents in place, all or none: all columns of the table, whose rows then have
+    // the ids that were built, up to last_id. The journal is flushed before.
+    bool install(adt::vector<content>& contents, u64 last_id);
+
+    void open_columns(const catalogue& slots);
+    // last_id: the next row gets the same id in every column, also when newer rows were deleted.
+    bool open_column(const xstring& column, const column_def& def, u64 last_id);
+    void close_column(const xstring& column);
+
+    bool can_add(const xstring& column, val_info type) const;
+    bool add_built(const xstring& column, const column_def& def, column_builder& built,
+                   u64 last_id);
+    bool fill(column_builder& built, val_info type, bool repeat) const;
+
+    // What every change of columns begins with: nothing of theirs may be left in the open unit or
+    // in the journal when their files are closed.
+    bool settle() const;
+
+    using put_cell = bool (*)(tab_fd& column, u64 id, const val& v);
+    bool write_back(const dataset& saved, const put_cell* by_type);
+    bool change_rows(const name_list& names, const adt::vector<dataset::col>& values,
+                     const id_list& ids, dataset& saved);
+
+    tab_fd* column_at(const xstring& column) const;  // null for an unknown name
+    tab_fd* reference() const;                       // null when the table has no column
+    xstring path_of_column(const xstring& column) const;
+    u16 cache_level() const;
+
     db& owner;
     xstring tab_name;
+    xstring dir;
     adt::map<xstring, tab_fd*> columns;
-    catalogue* meta = nullptr;
+    std::unique_ptr<catalogue> meta;  // null when it couldn't be opened
+    bool complete = true;             // every column of the catalogue is open
     bool registered = false;
 };
 

@@ -1,0 +1,254 @@
+#include "db/disk/catalogue.h"
+
+#include <unistd.h>
+
+#include <cstdio>
+#include <cstring>
+
+#include "db/disk/column_files.h"
+
+namespace vor::db::disk {
+
+using disk_adt::rec_file;
+
+namespace {
+
+constexpr const char* meta_file = "meta";
+constexpr const char* log_file = "meta.undo.log";
+constexpr const char* backup_file = "meta.undo.log.bak";
+
+constexpr u64 record_slot = 3;
+constexpr u64 record_name = 11;
+constexpr u64 record_details = 267;
+constexpr u64 record_length = 293;
+static_assert(record_details + catalogue::column_details == record_length);
+
+constexpr u64 text_details = 6;
+
+// How many bytes of a column's details its slot gets: a text column's leaves the rest as it was.
+u64 written_length(const u8* details, u64 all) {
+    return all && details[2] == kind_string ? text_details : all;
+}
+
+void put_name(const xstring_view& name, u8* field) {
+    const u64 n = name.length < catalogue::name_length ? name.length : catalogue::name_length;
+    std::memset(field, 0, catalogue::name_length);
+    if (n) std::memcpy(field, name.data, n);
+}
+
+xstring get_name(const u8* field) {
+    const char* text = reinterpret_cast<const char*>(field);
+    return xstring(text, ::strnlen(text, catalogue::name_length));
+}
+
+}  // namespace
+
+catalogue::catalogue(const xstring& directory, u64 details)
+    : dir(directory), detail_length(details) {}
+
+bool catalogue::exists(const xstring& dir) {
+    return ::access(path_of(dir, meta_file).data, F_OK) == 0;
+}
+
+bool catalogue::create() {
+    failed = path_of(dir, meta_file);
+    if (!meta.open(failed, rec_file::mode::empty)) return false;
+    if (!meta.resize(slot_count * (name_length + detail_length))) return false;
+    failed = path_of(dir, log_file);
+    return log.open(failed, rec_file::mode::empty);
+}
+
+bool catalogue::open(owner& files) {
+    failed = path_of(dir, meta_file);
+    if (!meta.open(failed, rec_file::mode::existing)) return false;
+    failed = path_of(dir, log_file);
+    if (!log.open(failed, rec_file::mode::existing)) return false;
+    repair(files);
+    failed = path_of(dir, meta_file);
+    return read_slots();
+}
+
+const catalogue::slot* catalogue::find(const xstring_view& name) const {
+    for (const slot& s : slots) {
+        if (s.name == name) return &s;
+    }
+    return nullptr;
+}
+
+bool catalogue::read_slots() {
+    const u64 length = name_length + detail_length;
+    adt::vector<u8> bytes;  // zeros: what a shorter file doesn't hold is free
+    bytes.reserve_exact(slot_count * length);
+    if (meta.read(0, bytes.data, slot_count * length) < 0) return false;
+    slots.resize(0);
+    for (u64 i = 0; i < slot_count; ++i) {
+        const u8* at = bytes.data + i * length;
+        if (!at[0]) continue;
+        slot s{i, get_name(at), {}};
+        std::memcpy(s.details, at + name_length, detail_length);
+        slots.push_back(std::move(s));
+    }
+    return true;
+}
+
+u64 catalogue::first_free() const {
+    u64 i = 0;
+    while (i < slots.size && slots[i].index == i) ++i;
+    return i < slot_count ? i : none;
+}
+
+bool catalogue::write(u64 index, const xstring_view& name, const u8* details) {
+    u8 bytes[name_length + column_details];
+    put_name(name, bytes);
+    const u64 n = written_length(details, detail_length);
+    if (n) std::memcpy(bytes + name_length, details, n);
+    if (!meta.write(index * (name_length + detail_length), bytes, name_length + n)) return false;
+
+    u64 at = 0;
+    while (at < slots.size && slots[at].index < index) ++at;
+    if (at == slots.size || slots[at].index != index) {
+        slots.push_back(slot{index, {}, {}});
+        for (u64 i = slots.size - 1; i > at; --i) std::swap(slots[i], slots[i - 1]);
+    }
+    slots[at].name = get_name(bytes);
+    if (n) std::memcpy(slots[at].details, details, n);
+    return true;
+}
+
+bool catalogue::rename(u64 index, const xstring_view& name) {
+    u8 bytes[name_length];
+    put_name(name, bytes);
+    if (!meta.write(index * (name_length + detail_length), bytes, name_length)) return false;
+    for (slot& s : slots) {
+        if (s.index == index) s.name = get_name(bytes);
+    }
+    return true;
+}
+
+bool catalogue::clear(u64 index) {
+    if (!rename(index, {})) return false;
+    u64 kept = 0;
+    for (u64 i = 0; i < slots.size; ++i) {
+        if (slots[i].index != index) std::swap(slots[kept++], slots[i]);
+    }
+    slots.resize(kept);
+    return true;
+}
+
+// The op bytes go last: a record counts only once it is whole. They are cleared together with the
+// write of the body, so a body never stands under the code of an earlier change.
+bool catalogue::arm(op code, u64 index, const slot* before) {
+    u8 record[record_length] = {};
+    std::memcpy(record + record_slot, &index, sizeof index);
+    if (before) {
+        put_name(before->name, record + record_name);
+        std::memcpy(record + record_details, before->details, detail_length);
+    }
+    const u8 armed[record_slot] = {u8(code), u8(code), u8(code)};
+    return log.write(0, record, sizeof record) && log.write(0, armed, sizeof armed);
+}
+
+bool catalogue::disarm() {
+    const u8 finished[record_slot] = {};
+    return log.write(0, finished, sizeof finished);
+}
+
+void catalogue::repair(owner& files) {
+    const xstring backup = path_of(dir, backup_file);
+    u8 record[record_length] = {};
+    const bool armed = log.read(0, record, sizeof record) >= i64(record_slot) && record[0] &&
+                       record[0] == record[1] && record[1] == record[2];
+    if (!armed) {
+        ::unlink(backup.data);
+        return;
+    }
+    if (::access(backup.data, F_OK) == 0) {
+        std::printf(
+            "%s%s backup file is exists, last undo operation is not succefull, "
+            "will restore it to log.\n",
+            backup_file, detail_length ? "" : " db");
+    }
+
+    u64 index;
+    std::memcpy(&index, record + record_slot, sizeof index);
+    const u64 at = index * (name_length + detail_length);
+    const xstring before = get_name(record + record_name);
+    u8 now[name_length] = {};
+    if (index < slot_count && meta.read(at, now, sizeof now) >= 0) {
+        switch (op(record[0])) {
+            case op::make:
+                clear(index);
+                break;
+            case op::rename:
+                if (const xstring current = get_name(now); !(current == before)) {
+                    files.move_files(current, before);
+                }
+                rename(index, before);
+                break;
+            case op::drop:
+                clear(index);
+                files.remove_files(before);
+                break;
+            case op::alter: {
+                files.bring_back_files(get_name(now));
+                const u8* details = record + record_details;
+                if (!meta.write(at + name_length, details,
+                                written_length(details, detail_length))) {
+                    return;
+                }
+                break;
+            }
+            case op::install:
+                files.install_files();
+                break;
+            case op::finished:
+                break;
+        }
+    }
+    if (disarm()) ::unlink(backup.data);
+}
+
+catalogue::change::change(catalogue& c, op code, const xstring_view& name) : owner(c) {
+    const catalogue::slot* before = nullptr;
+    u64 index = 0;
+    if (code == op::make) {
+        index = c.first_free();
+    } else if (code != op::install) {
+        before = c.find(name);
+        index = before ? before->index : none;
+    }
+    if (index != none && c.arm(code, index, before)) slot = index;
+}
+
+bool catalogue::change::finish() {
+    if (slot == none) return true;
+    slot = none;
+    return owner.disarm();
+}
+
+void pack(const column_def& column, u8* details) {
+    const val_info& type = column.type;
+    const fd_opt& opt = column.opt;
+    const u8 bytes[] = {type.size,     type.sign,      type.type,      opt.allow_repeat,
+                        opt.allow_inc, opt.allow_null, opt.range_full, opt.range_ate_f,
+                        opt.dis_ate_u, opt.dis_ate_r};
+    std::memcpy(details, bytes, sizeof bytes);
+    std::memcpy(details + 10, &opt.min, sizeof opt.min);
+    std::memcpy(details + 18, &opt.max, sizeof opt.max);
+}
+
+column_def unpack(const u8* details) {
+    column_def column{{details[0], details[1], details[2]},
+                      {.allow_repeat = details[3] != 0,
+                       .allow_inc = details[4] != 0,
+                       .allow_null = details[5] != 0,
+                       .range_full = details[6] != 0,
+                       .range_ate_f = details[7] != 0,
+                       .dis_ate_u = details[8] != 0,
+                       .dis_ate_r = details[9] != 0}};
+    std::memcpy(&column.opt.min, details + 10, sizeof column.opt.min);
+    std::memcpy(&column.opt.max, details + 18, sizeof column.opt.max);
+    return column;
+}
+
+}  // namespace vor::db::disk

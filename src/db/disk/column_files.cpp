@@ -1,0 +1,161 @@
+#include "db/disk/column_files.h"
+
+#include <dirent.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <memory>
+
+namespace vor::db::disk {
+
+namespace {
+
+constexpr const char* suffixes[] = {".dt", ".dt.undo.log", ".iu", ".iu.undo.log",
+                                    ".ix", ".ix.undo.log", ".us", ".us.undo.log",
+                                    ".ih", ".ih.undo.log"};
+
+// Free slots before records: a kill in between leaves an empty stack beside the old tree, never an
+// old stack beside the new one.
+constexpr const char* built_suffixes[] = {".us", ".dt", ".iu", ".ix"};
+
+constexpr const char* aside = ".will_delete";
+constexpr const char* fresh = ".new";
+
+constexpr u64 longest_file_name = 255;
+constexpr const char* longest_suffix = ".dt.undo.log.bak";
+
+bool usable(const xstring_view& name, u64 limit) {
+    if (name.length == 0 || name.length > limit) return false;
+    return !std::memchr(name.data, '/', name.length) && !std::memchr(name.data, 0, name.length);
+}
+
+bool rename_if_there(const xstring& from, const xstring& to) {
+    return std::rename(from.data, to.data) == 0 || errno == ENOENT;
+}
+
+// Renames from + suffix + tail to to + suffix + new tail for all ten suffixes, or for none.
+bool rename_all(const xstring& from, const char* tail, const xstring& to, const char* new_tail) {
+    u64 done = 0;
+    for (const char* suffix : suffixes) {
+        if (!rename_if_there(from + suffix + tail, to + suffix + new_tail)) break;
+        ++done;
+    }
+    if (done == std::size(suffixes)) return true;
+    while (done--) rename_if_there(to + suffixes[done] + new_tail, from + suffixes[done] + tail);
+    return false;
+}
+
+void remove_all(const xstring& prefix, const char* tail) {
+    for (const char* suffix : suffixes) ::unlink((prefix + suffix + tail).data);
+}
+
+bool ends_with(const xstring_view& text, const xstring_view& end) {
+    return text.length >= end.length &&
+           std::memcmp(text.data + text.length - end.length, end.data, end.length) == 0;
+}
+
+void add_once(adt::vector<xstring>& list, const xstring_view& name) {
+    for (const xstring& have : list) {
+        if (have == name) return;
+    }
+    list.push_back(xstring(name));
+}
+
+struct close_dir {
+    void operator()(DIR* dir) const { ::closedir(dir); }
+};
+using dir_handle = std::unique_ptr<DIR, close_dir>;
+
+}  // namespace
+
+bool usable_column_name(const xstring_view& name) {
+    return usable(name, longest_file_name - std::strlen(longest_suffix));
+}
+
+bool usable_table_name(const xstring_view& name) {
+    for (const char* taken : {".", "..", "meta", "meta.undo.log", "meta.undo.log.bak"}) {
+        if (name == taken) return false;
+    }
+    return usable(name, longest_file_name);
+}
+
+xstring path_of(const xstring_view& dir, const xstring_view& name) {
+    return dir + '/' + name;
+}
+
+namespace column_files {
+
+bool rename(const xstring& from, const xstring& to) {
+    return rename_all(from, "", to, "");
+}
+
+void remove(const xstring& prefix) {
+    remove_all(prefix, "");
+    remove_aside(prefix);
+    remove_new(prefix);
+}
+
+bool set_aside(const xstring& prefix) {
+    return rename_all(prefix, "", prefix, aside);
+}
+
+void bring_back(const xstring& prefix) {
+    for (const char* suffix : suffixes) {
+        rename_if_there(prefix + suffix + aside, prefix + suffix);
+    }
+}
+
+void remove_aside(const xstring& prefix) {
+    remove_all(prefix, aside);
+}
+
+void remove_new(const xstring& prefix) {
+    for (const char* suffix : built_suffixes) ::unlink((prefix + suffix + fresh).data);
+}
+
+bool install_new(const xstring& prefix) {
+    bool ok = true;
+    for (const char* suffix : built_suffixes) {
+        const xstring file = prefix + suffix;
+        if (::access((file + fresh).data, F_OK) != 0) continue;
+        ::unlink((file + ".undo.log").data);
+        ok = rename_if_there(file + fresh, file) && ok;
+    }
+    return ok;
+}
+
+}  // namespace column_files
+
+leftovers find_leftovers(const xstring& dir) {
+    leftovers found;
+    const dir_handle handle(::opendir(dir.data));
+    if (!handle) return found;
+    while (const dirent* entry = ::readdir(handle.get())) {
+        const xstring_view file(entry->d_name);
+        for (const char* suffix : suffixes) {
+            if (const xstring end = xstring(suffix) + fresh; ends_with(file, end)) {
+                add_once(found.with_new, xstring_view(file.data, file.length - end.length));
+            }
+            if (const xstring end = xstring(suffix) + aside; ends_with(file, end)) {
+                add_once(found.with_aside, xstring_view(file.data, file.length - end.length));
+            }
+        }
+    }
+    return found;
+}
+
+bool remove_tree(const xstring& path) {
+    if (::unlink(path.data) == 0 || errno == ENOENT) return true;
+    if (const dir_handle handle{::opendir(path.data)}) {
+        while (const dirent* entry = ::readdir(handle.get())) {
+            const xstring_view name(entry->d_name);
+            if (!(name == ".") && !(name == "..")) remove_tree(path_of(path, name));
+        }
+    }
+    return ::rmdir(path.data) == 0;
+}
+
+}  // namespace vor::db::disk

@@ -1,0 +1,59 @@
+// The files of a column, and which names may become files.
+//
+// All files of a column carry its path prefix (database directory / table / column) and a suffix:
+//
+//   .dt .us   row tree: records, free slots           .ix .iu   ordered index: records, free slots
+//   .ih       direct-mapped index                     each of them + ".undo.log"
+//
+// Two more endings come and go:
+//   .will_delete   the files of a column that is being replaced
+//   .new           (.dt .us .ix .iu) a column that was built beside the live one and not yet put in
+//   place
+
+#pragma once
+
+#include "adt/vector.h"
+#include "adt/xstring.h"
+
+namespace vor::db::disk {
+
+using adt::string::xstring;
+using adt::string::xstring_view;
+
+// Whether a name can stand in a path: not empty, no "/" and no NUL byte, short enough for its
+// longest file.
+bool usable_column_name(const xstring_view& name);
+// A table's directory must also stay apart from "." and ".." and from the files of the database
+// itself.
+bool usable_table_name(const xstring_view& name);
+
+xstring path_of(const xstring_view& dir, const xstring_view& name);
+
+// A missing file is no error in any of these: a column has only some of the ten.
+namespace column_files {
+
+// False when a file that exists couldn't be renamed: those already moved have then been moved back.
+bool rename(const xstring& from, const xstring& to);
+void remove(const xstring& prefix);  // also what an interrupted change left under this prefix
+
+bool set_aside(const xstring& prefix);   // to .will_delete; like rename on failure
+void bring_back(const xstring& prefix);  // .will_delete files replace what stands in their place
+void remove_aside(const xstring& prefix);
+
+void remove_new(const xstring& prefix);
+// Puts the .new files in place of closed ones, the old ones' undo logs going first.
+bool install_new(const xstring& prefix);
+
+}  // namespace column_files
+
+// What an interrupted change may have left in a table's directory.
+struct leftovers {
+    adt::vector<xstring> with_new;    // columns that have .new files, each once
+    adt::vector<xstring> with_aside;  // columns that have .will_delete files
+};
+leftovers find_leftovers(const xstring& dir);
+
+// Removes a directory with everything in it. True when it is gone.
+bool remove_tree(const xstring& path);
+
+}  // namespace vor::db::disk

@@ -1,0 +1,140 @@
+#include "db/disk/commit_unit.h"
+
+#include "db/disk/db.h"
+#include "db/disk/tab_tables.h"
+#include "disk_adt/journal.h"
+#include "disk_adt/node_store.h"
+
+namespace vor::db::disk {
+
+namespace {
+
+constexpr u64 checkpoint_bytes = 32ul << 20;
+constexpr u64 rows_between_looks = 1024;  // counting the bytes costs more than a row
+
+}  // namespace
+
+struct commit_unit::work {
+    struct member {
+        tab_fd* column;
+        u64 last_id;  // when it joined
+    };
+
+    db& database;
+    work* around;  // the unit that this thread has open on another database
+    kind sort;
+    bool dropped = false;
+    u64 rows = 0;
+    adt::vector<member> members = {};
+    adt::vector<disk_adt::node_store*> stores = {};
+
+    void join(tab_fd& column) {
+        if (column.unit == this) return;
+        const auto [rows_of, idx] = tab_tables::stores_fd_fn_t[column.type](column);
+        for (disk_adt::node_store* store : {rows_of, idx}) {
+            if (!store) continue;
+            stores.push_back(store);
+            store->begin_op();
+        }
+        members.push_back({&column, column.field->last_id});
+        column.unit = this;
+    }
+
+    void leave() {
+        for (const member& m : members) m.column->unit = nullptr;
+        members.size = stores.size = 0;
+        dropped = false;
+    }
+
+    // The trees look for their roots again; the last ids are known nowhere else.
+    void restore() {
+        for (const member& m : members) {
+            tab_tables::reload_fd_fn_t[m.column->type](*m.column);
+            m.column->field->last_id = m.last_id;
+        }
+        leave();
+    }
+
+    void drop() {
+        for (disk_adt::node_store* store : stores) store->drop();
+        restore();
+    }
+
+    bool commit() {
+        if (dropped) {
+            drop();
+            return false;
+        }
+        if (members.size == 0) return true;
+        if (!database.journal().commit(stores.data, stores.size)) {
+            restore();
+            return false;
+        }
+        leave();
+        return true;
+    }
+
+    u64 gathered() const {
+        u64 bytes = 0;
+        for (const disk_adt::node_store* store : stores) bytes += store->gathered();
+        return bytes;
+    }
+};
+
+commit_unit::work*& commit_unit::innermost() {
+    static thread_local work* open = nullptr;
+    return open;
+}
+
+commit_unit::work* commit_unit::find(const db& database) {
+    work* at = innermost();
+    while (at && &at->database != &database) at = at->around;
+    return at;
+}
+
+commit_unit::commit_unit(db& database, kind k) : shared(find(database)), outermost(!shared) {
+    if (outermost) {
+        shared = innermost() = new work{database, innermost(), k};
+    } else if (k == kind::whole) {
+        shared->sort = k;
+    }
+}
+
+commit_unit::~commit_unit() {
+    if (!outermost) return;
+    shared->drop();
+    innermost() = shared->around;
+    delete shared;
+}
+
+void commit_unit::join(tab_fd& column) {
+    shared->join(column);
+}
+
+void commit_unit::join(const adt::vector<tab_fd*>& columns) {
+    for (tab_fd* column : columns) shared->join(*column);
+}
+
+bool commit_unit::commit() {
+    return outermost ? shared->commit() : !shared->dropped;
+}
+
+bool commit_unit::checkpoint() {
+    if (shared->sort == kind::whole || ++shared->rows % rows_between_looks) return true;
+    return shared->gathered() < checkpoint_bytes || shared->commit();
+}
+
+void commit_unit::drop() {
+    if (outermost) {
+        shared->drop();
+    } else {
+        shared->dropped = true;
+    }
+}
+
+bool commit_unit::settle(const db& database) {
+    work* open = find(database);
+    return !open || open->commit();
+}
+
+}  // namespace vor::db::disk

@@ -1,0 +1,267 @@
+#include "db/disk/db.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <mutex>
+
+#include "db/disk/catalogue.h"
+#include "db/disk/column_files.h"
+#include "db/disk/commit_unit.h"
+#include "db/disk/tab.h"
+#include "disk_adt/journal.h"
+
+namespace vor::db::disk {
+
+namespace {
+
+// Sockets and standard descriptors keep the low numbers.
+constexpr int lowest_descriptor = 1024;
+
+// Where the old directory waits while a file system that can't exchange two renames them.
+constexpr const char* waiting = ".exchanged";
+
+// Every column keeps several files open.
+void raise_file_limit() {
+    rlimit files;
+    if (::getrlimit(RLIMIT_NOFILE, &files) != 0 || files.rlim_cur == files.rlim_max) return;
+    files.rlim_cur = files.rlim_max;
+    ::setrlimit(RLIMIT_NOFILE, &files);
+}
+
+bool exists(const xstring& path) {
+    return ::access(path.data, F_OK) == 0;
+}
+
+bool holds_directories(const xstring& dir) {
+    bool found = false;
+    if (DIR* handle = ::opendir(dir.data)) {
+        while (const dirent* entry = ::readdir(handle)) {
+            struct stat info;
+            found = found ||
+                    (entry->d_name[0] != '.' &&
+                     ::stat(path_of(dir, entry->d_name).data, &info) == 0 && S_ISDIR(info.st_mode));
+        }
+        ::closedir(handle);
+    }
+    return found;
+}
+
+// A table's directory, as the repair of the catalogue moves and removes it.
+struct tables_of_dir final : catalogue::owner {
+    explicit tables_of_dir(const xstring& directory) : dir(directory) {}
+
+    void move_files(const xstring& from, const xstring& to) override {
+        if (!usable_table_name(from) || !usable_table_name(to)) return;
+        std::rename(path_of(dir, from).data, path_of(dir, to).data);
+    }
+    void remove_files(const xstring& name) override {
+        if (usable_table_name(name)) remove_tree(path_of(dir, name));
+    }
+
+    const xstring& dir;
+};
+
+}  // namespace
+
+db::db(const xstring& path) : dir(path), log(std::make_unique<disk_adt::journal>()) {
+    const std::unique_lock hold(lock);
+    raise_file_limit();
+    if (!exists(dir) && exists(dir + waiting)) std::rename((dir + waiting).data, dir.data);
+    if (open()) open_tables();
+}
+
+db::~db() {
+    close();
+    if (guard >= 0) ::close(guard);
+}
+
+bool db::is_open() const {
+    return meta != nullptr;
+}
+
+disk_adt::journal& db::journal() {
+    return *log;
+}
+
+bool db::open() {
+    auto slots = std::make_unique<catalogue>(dir, 0);
+    const auto failed = [&slots] {
+        const xstring& file = slots->failed_file();
+        std::printf("open file %.*s failed, the database is not open.\n", int(file.length),
+                    file.data);
+        return false;
+    };
+    const bool fresh = !catalogue::exists(dir);
+    if (fresh) {
+        // An empty catalogue beside tables would hide all of them.
+        if (holds_directories(dir)) {
+            std::printf("the database '%.*s' has tables but no catalogue.\n", int(dir.length),
+                        dir.data);
+            return false;
+        }
+        ::mkdir(dir.data, 0775);
+        if (!slots->create()) return failed();
+    }
+    if (!keep_others_out() || !log->open(path_of(dir, "meta.undo.log"))) return false;
+    tables_of_dir files(dir);
+    if (!fresh && !slots->open(files)) return failed();
+    meta = std::move(slots);
+    return true;
+}
+
+// Opening repairs from the undo logs and removes them: to a database that is in use, this would do
+// harm.
+bool db::keep_others_out() {
+    if (guard >= 0) return true;
+    const int low = ::open(path_of(dir, "meta").data, O_RDONLY | O_CLOEXEC);
+    guard = ::fcntl(low, F_DUPFD_CLOEXEC, lowest_descriptor);
+    if (guard < 0) {
+        guard = low;
+    } else {
+        ::close(low);
+    }
+    if (guard >= 0 && ::flock(guard, LOCK_EX | LOCK_NB) == 0) return true;
+    std::printf("the database '%.*s' is in use by another process.\n", int(dir.length), dir.data);
+    if (guard >= 0) ::close(guard);
+    guard = -1;
+    return false;
+}
+
+void db::open_tables() {
+    for (const catalogue::slot& slot : meta->used()) {
+        if (tables.find(slot.name)) continue;
+        auto table = std::make_unique<tab>(*this, slot.name);
+        table->registered = true;
+        tables.insert(slot.name, table.release());
+    }
+}
+
+void db::close() {
+    const std::unique_lock hold(lock);
+    close_tables();
+}
+
+void db::close_tables() {
+    if (!meta) return;
+    if (commit_unit::settle(*this)) flush_journal();
+    for (auto at = tables.begin(); at; at = tables.erase(at)) delete at->value.second;
+    (void)log->close();  // what it couldn't write out stays in it for the next opening
+    meta.reset();
+}
+
+tab* db::tab_of(const xstring& name) const {
+    const auto at = tables.find(name);
+    return at ? at->value.second : nullptr;
+}
+
+bool db::is_exists_tab(const xstring& name) const {
+    return tab_of(name) != nullptr;
+}
+
+u64 db::tables_name(adt::vector<xstring>& out) const {
+    for (auto at = tables.begin(); at; at = tables.next(at)) out.push_back(at->value.first);
+    return out.size;
+}
+
+std::unique_ptr<tab> db::make_tab(const xstring& name) {
+    if (!is_open() || !usable_table_name(name) || is_exists_tab(name)) return nullptr;
+    // What an interrupted create or drop left there would come back as the new table's columns.
+    if (!remove_tree(path_of(dir, name))) return nullptr;
+    auto table = std::make_unique<tab>(*this, name);
+    if (!table->is_open()) return nullptr;
+    return table;
+}
+
+bool db::insert_tab(std::unique_ptr<tab> table) {
+    if (!is_open() || !table || is_exists_tab(table->name())) return false;
+    if (!commit_unit::settle(*this)) return false;
+    catalogue::change change(*meta, catalogue::op::make, table->name());
+    if (!change || !meta->write(change.slot, table->name(), nullptr)) return false;
+    if (!change.finish()) return false;
+    table->registered = true;
+    const xstring name = table->name();
+    return tables.insert(name, table.release());
+}
+
+bool db::drop_tab(const xstring& name) {
+    tab* table = tab_of(name);
+    if (!table || !commit_unit::settle(*this) || !flush_journal()) return false;
+    catalogue::change change(*meta, catalogue::op::drop, name);
+    if (!change) return false;
+    tables.erase(name);
+    table->registered = false;
+    delete table;  // with its directory
+    return meta->clear(change.slot) && change.finish();
+}
+
+bool db::truncate_tab(const xstring& name) {
+    tab* table = tab_of(name);
+    return table && table->truncate();
+}
+
+bool db::import_tab_from_csv(const xstring& name, const xstring& file, const xstring& separator) {
+    tab* table = tab_of(name);
+    return table && table->import_csv(file, separator, false);
+}
+
+bool db::import_tab_from_csvs(const xstring& name, const xstring& file, const xstring& separator) {
+    tab* table = tab_of(name);
+    return table && table->import_csv(file, separator, true);
+}
+
+bool db::load_tab_from_csv(const xstring& name, const xstring& file, const xstring& separator,
+                           bool big) {
+    tab* table = tab_of(name);
+    return table && table->load_columns(file, separator, false, big);
+}
+
+bool db::load_tab_from_csvs(const xstring& name, const xstring& file, const xstring& separator,
+                            bool big) {
+    tab* table = tab_of(name);
+    return table && table->load_columns(file, separator, true, big);
+}
+
+bool db::save_tab(const xstring& name, const xstring& file, bool overwrite) {
+    if (const tab* table = tab_of(name)) return table->save_as_sql(file, name, overwrite);
+    std::printf("not exists table named %.*s\n", int(name.length), name.data);
+    return false;
+}
+
+bool db::exchange_with(db& other) {
+    const std::scoped_lock hold(lock, other.lock);
+    if (!is_open() || !other.is_open()) return false;
+    close_tables();
+    other.close_tables();
+    const bool done = swap_directories(other.dir);
+    // Each lock stays with its directory, so this one's path is never free for another process.
+    if (done) std::swap(guard, other.guard);
+    return open() && (open_tables(), done);
+}
+
+bool db::swap_directories(const xstring& other) const {
+    if (::renameat2(AT_FDCWD, dir.data, AT_FDCWD, other.data, RENAME_EXCHANGE) == 0) return true;
+    // Opening puts the waiting directory back when it finds none at its path.
+    const xstring aside = dir + waiting;
+    if (std::rename(dir.data, aside.data) != 0) return false;
+    if (std::rename(other.data, dir.data) == 0) {
+        return std::rename(aside.data, other.data) == 0;
+    }
+    std::rename(aside.data, dir.data);
+    return false;
+}
+
+bool db::wants_flush() const {
+    return is_open() && log->wants_flush();
+}
+
+bool db::flush_journal() {
+    return log->flush();
+}
+
+}  // namespace vor::db::disk

@@ -1,0 +1,161 @@
+// Adding, replacing, renaming and dropping columns.
+
+#include "db/disk/catalogue.h"
+#include "db/disk/column_builder.h"
+#include "db/disk/column_files.h"
+#include "db/disk/commit_unit.h"
+#include "db/disk/db.h"
+#include "db/disk/tab.h"
+#include "db/disk/tab_tables.h"
+
+namespace vor::db::disk {
+
+namespace {
+
+// What a row holds in a column that was added after it.
+const val& default_of(u8 type_index) {
+#define VOR_DEFAULT(T, ...) val(T{}),
+    static const val defaults[] = {VOR_COLUMN_TYPES(VOR_DEFAULT)};
+#undef VOR_DEFAULT
+    return defaults[type_index];
+}
+
+std::unique_ptr<column_builder> builder_at(const xstring& path, val_info type, bool repeat) {
+    return tab_tables::build_fd_fn_t[type.index()](path, repeat);
+}
+
+}  // namespace
+
+bool tab::settle() const {
+    return commit_unit::settle(owner) && owner.flush_journal();
+}
+
+// The rows of the table get the default value, in a unique column 0, 1, 2, ..., cut to the type: an
+// i08 column takes 256 rows. Types that no number converts to keep the default, so they take one
+// row.
+bool tab::fill(column_builder& built, val_info type, bool repeat) const {
+    id_list ids;
+    if (rows()) all_id(ids);
+    for (u64 i = 0; i < ids.size; ++i) {
+        const val counted = repeat ? val() : val::val_x2val(val(i), type);
+        const val& cell = counted.is_null() ? default_of(type.index()) : counted;
+        if (!built.add(ids[i], cell)) return false;
+    }
+    return built.build();
+}
+
+// Rows that are not committed yet would be in the new column's files before they are in the
+// others'.
+bool tab::can_add(const xstring& column, val_info type) const {
+    return is_open() && usable_column_name(column) && !column_at(column) &&
+           type.index() != no_column_type && commit_unit::settle(owner);
+}
+
+bool tab::add_column(const xstring& column, val_info type, const fd_opt& opt) {
+    if (!can_add(column, type)) return false;
+    const xstring path = path_of_column(column);
+    column_files::remove(path);  // of an interrupted add, perhaps of another type
+    const auto built = builder_at(path, type, opt.allow_repeat);
+    return fill(*built, type, opt.allow_repeat) && add_built(column, {type, opt}, *built, now_id());
+}
+
+bool tab::add_column(const xstring& column, val_info type, const dataset& from, u64 from_column) {
+    if (!can_add(column, type)) return false;
+    id_list ids;
+    if (rows()) all_id(ids);
+    if (columns.count && ids.size != from.rows()) return false;
+
+    const xstring path = path_of_column(column);
+    column_files::remove(path);
+    const auto built = builder_at(path, type, true);
+    for (u64 i = 0; i < from.rows(); ++i) {
+        val cell;
+        if (val_to_column(from.at(i, from_column), type, cell) != fit::taken) return false;
+        if (!built->add(columns.count ? ids[i] : i + 1, cell)) return false;
+    }
+    const fd_opt opt{.allow_repeat = true, .allow_inc = true, .allow_null = true, .max = 0};
+    const u64 last_id = columns.count ? now_id() : from.rows();
+    return built->build() && add_built(column, {type, opt}, *built, last_id);
+}
+
+// The slot is written last: until then the files are leftovers, which the next column of that name
+// removes.
+bool tab::add_built(const xstring& column, const column_def& def, column_builder& built,
+                    u64 last_id) {
+    const xstring path = path_of_column(column);
+    catalogue::change change(*meta, catalogue::op::make, column);
+    if (!change) return false;
+    built.keep();
+    u8 details[catalogue::column_details];
+    pack(def, details);
+    if (column_files::install_new(path) && open_column(column, def, last_id)) {
+        if (meta->write(change.slot, column, details)) return change.finish();
+        close_column(column);
+    }
+    column_files::remove(path);
+    return false;
+}
+
+// The new column is whole before the old one is touched. From then on the undo record holds the old
+// type, and the old files wait beside: a kill brings both back.
+bool tab::alter_fd(const xstring& column, val_info type, const fd_opt& opt) {
+    if (!is_open() || !column_at(column) || type.index() == no_column_type) return false;
+    if (!settle()) return false;
+    const xstring path = path_of_column(column);
+    column_files::remove_aside(path);
+    const auto built = builder_at(path, type, opt.allow_repeat);
+    if (!fill(*built, type, opt.allow_repeat)) return false;
+
+    const column_def def{type, opt};
+    const column_def old = unpack(meta->find(column)->details);
+    u8 details[catalogue::column_details];
+    pack(def, details);
+    const u64 last_id = now_id();
+
+    catalogue::change change(*meta, catalogue::op::alter, column);
+    if (!change) return false;
+    close_column(column);
+    bool done = column_files::set_aside(path);
+    if (done) {
+        built->keep();
+        done = column_files::install_new(path) && meta->write(change.slot, column, details);
+        if (!done) column_files::bring_back(path);
+    }
+    if (!change.finish()) done = false;
+    if (done) column_files::remove_aside(path);
+    complete = open_column(column, done ? def : old, last_id);
+    return complete && done;
+}
+
+bool tab::rename_fd(const xstring& from, const xstring& to) {
+    if (!is_open() || !column_at(from) || column_at(to) || !usable_column_name(to)) return false;
+    if (!settle()) return false;
+    const column_def def = unpack(meta->find(from)->details);
+    const u64 last_id = now_id();
+
+    catalogue::change change(*meta, catalogue::op::rename, from);
+    if (!change) return false;
+    const xstring old_path = path_of_column(from);
+    const xstring new_path = path_of_column(to);
+    close_column(from);
+    column_files::remove(new_path);
+    bool done = column_files::rename(old_path, new_path);
+    if (done && !meta->rename(change.slot, to)) {
+        column_files::rename(new_path, old_path);
+        done = false;
+    }
+    if (!change.finish()) done = false;
+    complete = open_column(done ? to : from, def, last_id);
+    return complete && done;
+}
+
+bool tab::drop_fd(const xstring& column) {
+    if (!is_open() || !column_at(column) || !settle()) return false;
+    catalogue::change change(*meta, catalogue::op::drop, column);
+    if (!change || !meta->clear(change.slot)) return false;
+    close_column(column);
+    column_files::remove(path_of_column(column));
+    return change.finish();
+}
+
+}  // namespace vor::db::disk

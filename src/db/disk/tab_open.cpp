@@ -1,0 +1,174 @@
+// Opening and closing a table, and what it tells about its columns.
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <mutex>
+
+#include "db/disk/catalogue.h"
+#include "db/disk/column_files.h"
+#include "db/disk/db.h"
+#include "db/disk/tab.h"
+#include "db/disk/tab_tables.h"
+#include "util/settings.h"
+
+namespace vor::db::disk {
+
+namespace {
+
+constexpr const char* row_id_name = "__id";
+
+// A column's files, as the repair of the catalogue moves and removes them.
+struct columns_of_dir final : catalogue::owner {
+    explicit columns_of_dir(const xstring& directory) : dir(directory) {}
+
+    void move_files(const xstring& from, const xstring& to) override {
+        if (usable_column_name(from) && usable_column_name(to)) {
+            column_files::rename(path_of(dir, from), path_of(dir, to));
+        }
+    }
+    void remove_files(const xstring& name) override {
+        if (usable_column_name(name)) column_files::remove(path_of(dir, name));
+    }
+    void bring_back_files(const xstring& name) override {
+        column_files::bring_back(path_of(dir, name));
+    }
+    void install_files() override {
+        for (const xstring& name : find_leftovers(dir).with_new) {
+            column_files::install_new(path_of(dir, name));
+        }
+    }
+
+    const xstring& dir;
+};
+
+void remove_leftovers(const xstring& dir) {
+    const leftovers left = find_leftovers(dir);
+    for (const xstring& name : left.with_new) column_files::remove_new(path_of(dir, name));
+    for (const xstring& name : left.with_aside) column_files::remove_aside(path_of(dir, name));
+}
+
+}  // namespace
+
+tab::tab(db& database, const xstring& name)
+    : owner(database), tab_name(name), dir(path_of(database.path(), name)) {
+    auto slots = std::make_unique<catalogue>(dir, catalogue::column_details);
+    bool ok;
+    if (::access(dir.data, F_OK) != 0) {
+        ok = ::mkdir(dir.data, 0775) == 0 && slots->create();
+    } else {
+        columns_of_dir files(dir);
+        ok = slots->open(files);
+    }
+    if (!ok) {
+        const xstring& file = slots->failed_file();
+        std::printf("open file %.*s failed, the table maybe not remove correctly!",
+                    int(file.length), file.data);
+        return;
+    }
+    remove_leftovers(dir);
+    open_columns(*slots);
+    meta = std::move(slots);
+}
+
+tab::~tab() {
+    close();
+    if (!registered) remove_tree(dir);
+}
+
+bool tab::is_open() const {
+    return meta && complete;
+}
+
+void tab::close() {
+    const std::unique_lock hold(lock);
+    if (columns.count) settle();
+    while (columns.count) close_column(columns.begin()->value.first);
+    meta.reset();
+}
+
+void tab::open_columns(const catalogue& slots) {
+    for (const catalogue::slot& slot : slots.used()) {
+        const column_def def = unpack(slot.details);
+        if (def.type.index() == no_column_type || columns.find(slot.name)) continue;
+        // Rows must not go on without a column that is only out of reach for now.
+        if (!open_column(slot.name, def, 0)) complete = false;
+    }
+}
+
+bool tab::open_column(const xstring& name, const column_def& def, u64 last_id) {
+    auto column = std::make_unique<tab_fd>();
+    column->path = path_of_column(name);
+    const auto open = tab_tables::from_fd_fn_t[def.type.index()];
+    if (!open(*column, owner.journal(), def.opt, cache_level())) return false;
+    if (column->field->last_id < last_id) column->field->last_id = last_id;
+    return columns.insert(name, column.release());
+}
+
+void tab::close_column(const xstring& column) {
+    const auto at = columns.find(column);
+    if (!at) return;
+    delete at->value.second;
+    columns.erase(at);
+}
+
+u16 tab::cache_level() const {
+    const auto own = util::cache_table.find(tab_name);
+    return own ? own->value.second : util::max_cache_level;
+}
+
+xstring tab::path_of_column(const xstring& column) const {
+    return path_of(dir, column);
+}
+
+tab_fd* tab::column_at(const xstring& column) const {
+    const auto at = columns.find(column);
+    return at ? at->value.second : nullptr;
+}
+
+tab_fd* tab::reference() const {
+    return columns.count ? columns.begin()->value.second : nullptr;
+}
+
+u64 tab::cols() const {
+    return columns.count;
+}
+
+u64 tab::fields_name(name_list& out) const {
+    for (auto at = columns.begin(); at; at = columns.next(at)) out.push_back(at->value.first);
+    return out.size;
+}
+
+bool tab::is_exists_field(const xstring& column) const {
+    return column == row_id_name || columns.find(column);
+}
+
+bool tab::vi_of(const xstring& column, val_info& out) const {
+    if (const tab_fd* slot = column_at(column)) {
+        out = slot->vi;
+        return true;
+    }
+    if (!(column == row_id_name)) return false;
+    out = column_type<u64>::info;
+    return true;
+}
+
+bool tab::fields_info(dataset& out) const {
+    const auto text = [](const xstring_view& s) { return val::fs_from_str(s); };
+    out.resize(columns.count, 3);
+    out.names.resize(0);
+    for (const char* title : {"name", "type", "allow repeat"}) out.names.push_back(xstring(title));
+    u64 i = 0;
+    for (auto at = columns.begin(); at; at = columns.next(at)) {
+        const tab_fd& slot = *at->value.second;
+        dataset::row& row = out.row_at(i++);
+        row.id = dataset::no_row;
+        row.values[0] = text(at->value.first);
+        row.values[1] = text(type_name_t[slot.type]);
+        row.values[2] = text(slot.field->allow_repeat ? "Yes" : "No");
+    }
+    return true;
+}
+
+}  // namespace vor::db::disk

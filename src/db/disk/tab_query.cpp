@@ -1,0 +1,159 @@
+// Finding rows by a condition, combining their ids, reading their cells.
+
+#include <algorithm>
+#include <cstdio>
+
+#include "db/disk/tab.h"
+#include "db/disk/tab_tables.h"
+
+namespace vor::db::disk {
+
+namespace {
+
+// Up to this many ids, a row that doesn't exist fails the fetch; longer lists get default values.
+constexpr u64 strict_fetch = 3;
+
+// Each column is read in the order of its rows, whatever the order of the ids: one walk instead of
+// a search for every cell.
+row_order order_of(const id_list& ids) {
+    row_order rows;
+    rows.reserve_exact(ids.size);
+    rows.resize(ids.size);
+    bool ascending = true;
+    for (u64 i = 0; i < ids.size; ++i) {
+        rows[i] = {ids[i], i};
+        ascending = ascending && (i == 0 || ids[i - 1] <= ids[i]);
+    }
+    if (!ascending) {
+        std::sort(rows.begin(), rows.end(),
+                  [](const row_pick& a, const row_pick& b) { return a.id < b.id; });
+    }
+    return rows;
+}
+
+u64 fetch(tab_fd& column, const row_order& rows, cell_at cell, void* result) {
+    return tab_tables::sbic_fd_fn_t[column.type](column, rows, cell, result);
+}
+
+struct result_column {
+    dataset& set;
+    u64 column;
+};
+
+val& cell_of_set(void* result, u64 row) {
+    const auto& to = *static_cast<result_column*>(result);
+    return to.set.lines[row].values[to.column];
+}
+
+val& cell_of_list(void* result, u64 row) {
+    return (*static_cast<adt::vector<val>*>(result))[row];
+}
+
+void sort_unless(bool sorted, id_list& a, id_list& b) {
+    if (sorted) return;
+    std::sort(a.begin(), a.end());
+    std::sort(b.begin(), b.end());
+}
+
+}  // namespace
+
+u64 tab::rows() const {
+    tab_fd* column = reference();
+    return column ? tab_tables::size_fd_fn_t[column->type](*column) : 0;
+}
+
+u64 tab::now_id() const {
+    tab_fd* column = reference();
+    if (!column) return 0;
+    const std::shared_lock hold(column->lock);
+    return column->field->last_id;
+}
+
+bool tab::all_id(id_list& out) const {
+    return find_range_id(op_type::all, {}, {}, out);
+}
+
+bool tab::find_id(const xstring& name, op_type op, const val& a, const val& b, id_list& out) const {
+    if (tab_fd* column = column_at(name)) {
+        return tab_tables::sel_fd_sfn_t[column->type](*column, op, a, b, out);
+    }
+    if (!(name == "__id") || op != op_type::eq) {
+        std::printf("note: __id only support operator ==\n");
+        return false;
+    }
+    tab_fd* column = reference();
+    val found;
+    const u64 id = u64(val::val_x2u64(a, true));
+    if (!column || !tab_tables::sbid_fd_fn_t[column->type](*column, id, found)) return false;
+    out.push_back(id);
+    return true;
+}
+
+bool tab::find_range_id(op_type op, const val& a, const val& b, id_list& out) const {
+    tab_fd* column = reference();
+    return column && tab_tables::sel_fd_sfn_t[column->type](*column, op, a, b, out);
+}
+
+void tab::id_or(id_list& a, id_list& b, id_list& out, bool sorted) {
+    if (a.size == 0) return out.swap(b);
+    if (b.size == 0) return out.swap(a);
+    sort_unless(sorted, a, b);
+    out.resize(a.size + b.size);
+    out.size = std::set_union(a.begin(), a.end(), b.begin(), b.end(), out.begin()) - out.begin();
+}
+
+void tab::id_and(id_list& a, id_list& b, id_list& out, bool sorted) {
+    out.resize(0);
+    if (a.size == 0 || b.size == 0) return;
+    sort_unless(sorted, a, b);
+    out.resize(std::min(a.size, b.size));
+    out.size =
+        std::set_intersection(a.begin(), a.end(), b.begin(), b.end(), out.begin()) - out.begin();
+}
+
+void tab::id_complement(id_list& a, id_list& b, id_list& out, bool sorted) {
+    out.resize(0);
+    if (a.size == 0) return;
+    if (b.size == 0) return out.swap(a);
+    sort_unless(sorted, a, b);
+    out.resize(a.size);
+    out.size =
+        std::set_difference(a.begin(), a.end(), b.begin(), b.end(), out.begin()) - out.begin();
+}
+
+bool tab::select_all_from_id(const id_list& ids, dataset& out) const {
+    name_list names;
+    fields_name(names);
+    for (const xstring& name : names) out.names.push_back(name);
+    return select_from_id(names, ids, out);
+}
+
+bool tab::select_from_id(const name_list& names, const id_list& ids, dataset& out) const {
+    adt::vector<tab_fd*> from;
+    for (const xstring& name : names) {
+        from.push_back(column_at(name));
+        if (!from[from.size - 1]) return false;
+    }
+    out.resize(ids.size, names.size);
+    for (u64 i = 0; i < ids.size; ++i) out.lines[i].id = ids[i];
+    const row_order rows = order_of(ids);
+    for (u64 c = 0; c < from.size; ++c) {
+        result_column to{out, c};
+        if (fetch(*from[c], rows, cell_of_set, &to) == ids.size || ids.size > strict_fetch)
+            continue;
+        out.resize(0, 0);
+        return false;
+    }
+    return true;
+}
+
+bool tab::select_from_id(const xstring& name, const id_list& ids, adt::vector<val>& out) const {
+    out = adt::vector<val>();
+    out.reserve_exact(ids.size);
+    out.resize(ids.size);
+    tab_fd* column = column_at(name);
+    if (!column) return false;
+    return fetch(*column, order_of(ids), cell_of_list, &out) == ids.size || ids.size > strict_fetch;
+}
+
+}  // namespace vor::db::disk

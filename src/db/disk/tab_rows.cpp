@@ -1,0 +1,162 @@
+// Inserting, updating and deleting rows, and taking that back. Columns are changed one after the
+// other: each one's trees stay in the processor's cache while its cells are done.
+
+#include "db/disk/commit_unit.h"
+#include "db/disk/db.h"
+#include "db/disk/tab.h"
+#include "db/disk/tab_tables.h"
+
+namespace vor::db::disk {
+
+namespace {
+
+// The value as its column takes it: itself, or converted into room. Null when it doesn't fit.
+const val* as_column(const val& v, val_info type, val& room) {
+    if (v.info() == type) return &v;
+    return val_to_column(v, type, room) == fit::taken ? &room : nullptr;
+}
+
+bool insert_cell(tab_fd& column, const val& v) {
+    val room;
+    const val* cell = as_column(v, column.vi, room);
+    return cell && tab_tables::ins_fd_fn_t[column.type](column, *cell);
+}
+
+bool update_cell(tab_fd& column, u64 id, const val& v) {
+    val room;
+    const val* cell = as_column(v, column.vi, room);
+    return cell && tab_tables::ubid_fd_fn_t[column.type](column, id, *cell);
+}
+
+void take_back(tab_fd& column) {
+    tab_tables::uins_fd_fn_t[column.type](column);
+}
+
+}  // namespace
+
+bool tab::resolve(const name_list& names, row_target& out) const {
+    if (!is_open() || names.size != columns.count) return false;
+    out.resize(names.size);
+    for (u64 i = 0; i < names.size; ++i) {
+        out[i] = column_at(names[i]);
+        if (!out[i]) return false;
+        for (u64 before = 0; before < i; ++before) {
+            if (out[before] == out[i]) return false;
+        }
+    }
+    return true;
+}
+
+bool tab::insert_row(const row_target& to, const adt::vector<val>& values) {
+    if (values.size != to.size) return false;
+    commit_unit unit(owner);
+    unit.join(to);
+    for (u64 i = 0; i < to.size; ++i) {
+        if (insert_cell(*to[i], values[i])) continue;
+        while (i--) take_back(*to[i]);
+        return false;
+    }
+    return unit.commit();
+}
+
+bool tab::insert_into(const name_list& names, const adt::vector<val>& values) {
+    row_target to;
+    return resolve(names, to) && insert_row(to, values);
+}
+
+bool tab::undo_insert(u64 n) {
+    if (columns.count == 0) return true;
+    if (!is_open()) return false;
+    const u64 there = rows();
+    const u64 taken = n < there ? n : there;
+    commit_unit unit(owner);
+    for (auto at = columns.begin(); at; at = columns.next(at)) {
+        tab_fd& column = *at->value.second;
+        unit.join(column);
+        for (u64 i = 0; i < taken; ++i) take_back(column);
+    }
+    return unit.commit() && taken == n;
+}
+
+u64 tab::del(const id_list& ids) {
+    if (!is_open()) return 0;
+    commit_unit unit(owner);
+    for (auto at = columns.begin(); at; at = columns.next(at)) {
+        tab_fd& column = *at->value.second;
+        unit.join(column);
+        for (const u64 id : ids) tab_tables::dbid_fd_fn_t[column.type](column, id);
+    }
+    return unit.commit() ? ids.size : 0;
+}
+
+bool tab::update(const name_list& names, const adt::vector<dataset::col>& values,
+                 const id_list& ids) {
+    dataset saved;
+    return change_rows(names, values, ids, saved);
+}
+
+bool tab::update_for_trans(const name_list& names, const adt::vector<dataset::col>& values,
+                           const id_list& ids, dataset& saved) {
+    dataset before;
+    if (!change_rows(names, values, ids, before)) return false;
+    if (before.rows() && before.cols()) saved = std::move(before);
+    return true;
+}
+
+// saved receives the rows as they were; on false the table has them again.
+bool tab::change_rows(const name_list& names, const adt::vector<dataset::col>& values,
+                      const id_list& ids, dataset& saved) {
+    if (ids.size == 0) return true;
+    if (!is_open() || names.size != values.size) return false;
+    row_target to;
+    for (const xstring& name : names) {
+        to.push_back(column_at(name));
+        if (!to[to.size - 1]) return false;
+    }
+    if (!select_from_id(names, ids, saved)) return false;
+    saved.names = names;
+
+    commit_unit unit(owner);
+    unit.join(to);
+    for (u64 c = 0; c < to.size; ++c) {
+        for (u64 r = 0; r < ids.size; ++r) {
+            if (update_cell(*to[c], ids[r], values[c].val_at(r))) continue;
+            // Newest first: each value is free again when its row wants it back.
+            while (r--) update_cell(*to[c], ids[r], saved.row_at(r).values[c]);
+            while (c--) {
+                for (r = ids.size; r--;) update_cell(*to[c], ids[r], saved.row_at(r).values[c]);
+            }
+            return false;
+        }
+    }
+    return unit.commit();
+}
+
+bool tab::undo_update(const dataset& saved) {
+    return write_back(saved, tab_tables::ubid_fd_fn_t.data());
+}
+
+bool tab::undo_del(const dataset& saved) {
+    return write_back(saved, tab_tables::rins_fd_fn_t.data());
+}
+
+// Last row first: a row that was saved twice ends with what it held at the beginning.
+bool tab::write_back(const dataset& saved, const put_cell* by_type) {
+    if (!is_open()) return false;
+    row_target to;
+    for (const xstring& name : saved.names) {
+        to.push_back(column_at(name));
+        if (!to[to.size - 1]) return false;
+    }
+    commit_unit unit(owner);
+    unit.join(to);
+    for (u64 c = 0; c < to.size; ++c) {
+        for (u64 r = saved.rows(); r--;) {
+            const dataset::row& row = saved.row_at(r);
+            by_type[to[c]->type](*to[c], row.id, row.values[c]);
+        }
+    }
+    return unit.commit();
+}
+
+}  // namespace vor::db::disk
