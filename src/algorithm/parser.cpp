@@ -52,11 +52,19 @@ private:
     }
 
     const char* run(const item& i, const char* at);
-    const char* character(const item& i, const char* at);
-    const char* repeat(const item& i, const char* at);
+
+    // One for each kind of item. Kept apart, run needs no stack of its own and each of them little.
+    [[gnu::noinline]] const char* text(const item& i, const char* at);
+    [[gnu::noinline]] const char* character(const item& i, const char* at);
+    [[gnu::noinline]] const char* outside(const item& i, const char* at);
+    [[gnu::noinline]] const char* except(const item& i, const char* at);
+    [[gnu::noinline]] const char* sequence(const item& i, const char* at);
+    [[gnu::noinline]] const char* choice(const item& i, const char* at);
+    [[gnu::noinline]] const char* repeat(const item& i, const char* at);
+    [[gnu::noinline]] const char* rule(const item& i, const char* at);
+    [[gnu::noinline]] const char* levels(const chain& c, const char* at);
+
     bool goes_on(const item& round, const char* at);
-    const char* rule(const item& i, const char* at);
-    const char* levels(const chain& c, const char* at);
     const char* past_blanks(const item& blanks, const char* at);
 
     // Once the steps have passed the limit nothing matches any more, so the whole parse ends.
@@ -83,40 +91,59 @@ const char* parse::run(const item& i, const char* at) {
     if (++steps > limit) return nullptr;
     switch (i.what) {
         case item::text:
-            if (u64(end - at) < i.count || std::memcmp(at, i.bytes, i.count) != 0) return fail(at);
-            if (i.count) tree.add(ast_str, at, at + i.count);
-            return at + i.count;
+            return text(i, at);
         case item::character:
             return character(i, at);
-        case item::except: {
-            const u64 mark = tree.count();
-            const bool matches = match(*i.items, at) != nullptr;
-            tree.cut(mark);
-            if (matches) return fail(at);
-            const char* next = at + code_at(at, end).width;
-            if (!i.quiet) tree.add(ast_str, at, next);
-            return next;
-        }
+        case item::except:
+            return except(i, at);
         case item::sequence:
-            for (u32 n = 0; at && n < i.count; ++n) at = match(i.items[n], at);
-            return at;
-        case item::choice: {
-            const u64 mark = tree.count();
-            for (u32 n = 0; n < i.count; ++n) {
-                if (const char* next = match(i.items[n], at)) return next;
-                tree.cut(mark);
-            }
-            return nullptr;
-        }
+            return sequence(i, at);
+        case item::choice:
+            return choice(i, at);
         case item::repeat:
             return repeat(i, at);
         case item::rule:
             return i.levels ? levels(*i.levels, at) : rule(i, at);
-        case item::outside: {
-            const char* next = i.match(at, end);
-            if (next) tree.add(i.type, at, next);
-            return next;
-        }
+        case item::outside:
+            return outside(i, at);
+    }
+    return nullptr;
+}
+
+const char* parse::text(const item& i, const char* at) {
+    if (u64(end - at) < i.count || std::memcmp(at, i.bytes, i.count) != 0) return fail(at);
+    if (i.count) tree.add(ast_str, at, at + i.count);
+    return at + i.count;
+}
+
+const char* parse::outside(const item& i, const char* at) {
+    const char* next = i.match(at, end);
+    if (next) tree.add(i.type, at, next);
+    return next;
+}
+
+const char* parse::except(const item& i, const char* at) {
+    const u64 mark = tree.count();
+    const bool matches = match(*i.items, at) != nullptr;
+    tree.cut(mark);
+    if (matches) return fail(at);
+    const char* next = at + code_at(at, end).width;
+    if (!i.quiet) tree.add(ast_str, at, next);
+    return next;
+}
+
+const char* parse::sequence(const item& i, const char* at) {
+    for (const item *part = i.items, *last = part + i.count; at && part != last; ++part) {
+        at = match(*part, at);
+    }
+    return at;
+}
+
+const char* parse::choice(const item& i, const char* at) {
+    const u64 mark = tree.count();
+    for (const item *part = i.items, *last = part + i.count; part != last; ++part) {
+        if (const char* next = match(*part, at)) return next;
+        tree.cut(mark);
     }
     return nullptr;
 }

@@ -16,7 +16,8 @@
 //
 // Reading a tree: a rule that matched makes a node of type rule index + ast_cnt, also for empty
 // text, and a text or a single character makes a leaf of type ast_str. Groups, options and
-// repetitions make no node of their own, nor do the characters of a repeated character.
+// repetitions make no node of their own. Repeated single characters make none at all: {digit}
+// leaves a leaf.
 //
 //   for (auto* c = node->first(); c != node->next(); c = c->next()) ...
 

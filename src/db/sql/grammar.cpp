@@ -65,16 +65,17 @@ expand_h = 'join', igs, '(', igs, select_one, igs, 'on', igs, field_name, igs, '
     field_name, igs, ')';
 expand_v = 'union', igs, '(', igs, select_one, igs, ')';
 select = select_one, {igs, (expand_h | expand_v), {igs, dataset_post}}, [igs, export];
-insert = 'insert', igs, 'into', igs, table_name, igs, '(', igs, field_name, {igs, ',', igs,
-    field_name}, igs, ')', igs, (select | 'values', <igs, [','], igs, '(', igs, constant_expr,
-    {igs, ',', igs, constant_expr}, igs, ')'>);
+insert = 'insert', igs, 'into', igs, table_name, igs,
+    '(', igs, field_name, {igs, ',', igs, field_name}, igs, ')', igs,
+    (select |
+     'values', <igs, [','], igs, '(', igs, constant_expr, {igs, ',', igs, constant_expr}, igs, ')'>);
 delete = 'delete', igs, 'from', igs, table_name, igs, where;
 update = 'update', igs, table_name, igs, 'set', igs, agn_expr, {igs, ',', igs, agn_expr}, igs,
     where;
 dml = (create | alter | drop | save | load | load_csv | backup | restore | exec | import |
     truncate), [igs, ';'];
-create = 'create', igs, 'table', igs, table_name, igs, '(', igs, field_opt, {igs, ',', igs,
-    field_opt}, igs, ')';
+create = 'create', igs, 'table', igs, table_name, igs, '(', igs, field_opt,
+    {igs, ',', igs, field_opt}, igs, ')';
 field_opt = field_name, igs, data_type_opt;
 dt_int = ('i' | 'u'), ('08' | '16' | '32' | '64' | '8' |);
 dt_str = 'string', ('04' | '08' | '16' | '32' | '64' | '128' | '256' | '4' | '8');
@@ -84,12 +85,13 @@ dt_datetime = 'datetime';
 dt_flt = ('float' | 'double');
 data_type_opt = (dt_int | dt_flt | dt_str | dt_datetime | dt_date | dt_time), igs, '(', igs,
     [bool, [igs, ',', igs, bool]], igs, ')', igs;
-alter = 'alter', igs, 'table', igs, table_name, igs, ('add', igs, field_opt | 'modify', igs,
-    field_opt | 'rename', igs, field_name, igs, field_name | 'drop', igs, field_name);
+alter = 'alter', igs, 'table', igs, table_name, igs,
+    ('add', igs, field_opt | 'modify', igs, field_opt |
+     'rename', igs, field_name, igs, field_name | 'drop', igs, field_name);
 drop = 'drop', igs, 'table', igs, table_name;
-dcl = ('grant' | 'deny'), igs, ('connect' | 'select' | 'insert' | 'update' | 'delete' |
-    'execute'), igs, 'on', igs, (field_name | table_name), igs, 'to', igs, user_name, [igs,
-    ';'];
+dcl = ('grant' | 'deny'), igs,
+    ('connect' | 'select' | 'insert' | 'update' | 'delete' | 'execute'), igs,
+    'on', igs, (field_name | table_name), igs, 'to', igs, user_name, [igs, ';'];
 where = ['where', igs, where_cond];
 field = field_name;
 field_name = field_or_table_string | bare_string;
@@ -113,13 +115,16 @@ w_range_expr = 'first', igs, [uint_dec] | 'last', igs, [uint_dec] | 'nth', igs, 
     'range', igs, uint_dec, igs, uint_dec;
 w_miax_expr = ('max' | 'min'), igs, [uint_dec];
 w_btw_expr = ('(', igs, (select | constant_expr, {igs, ',', igs, constant_expr}), igs, ')', igs,
-    ('any' | 'all') | constant_expr), igs, ((('<=' | '<'), igs, field_name, igs, ('<=' | '<')) |
-    (('>=' | '>'), igs, field_name, igs, ('>=' | '>'))), igs, (('any' | 'all'), igs, '(', igs,
-    (select | constant_expr, {igs, ',', igs, constant_expr}), igs, ')' | constant_expr);
-w_rel_expr = ('>=' | '<=' | '>' | '<' | '==' | '!='), igs, (('any' | 'all'), igs, '(', igs,
-    (select | constant_expr, {igs, ',', igs, constant_expr}), igs, ')' | constant_expr);
-w_in_expr = ['not', igs], 'in', igs, '(', igs, (select | constant_expr, {igs, ',', igs,
-    constant_expr}), igs, ')';
+              ('any' | 'all') | constant_expr), igs,
+    ((('<=' | '<'), igs, field_name, igs, ('<=' | '<')) |
+     (('>=' | '>'), igs, field_name, igs, ('>=' | '>'))), igs,
+    (('any' | 'all'), igs, '(', igs, (select | constant_expr, {igs, ',', igs, constant_expr}),
+     igs, ')' | constant_expr);
+w_rel_expr = ('>=' | '<=' | '>' | '<' | '==' | '!='), igs,
+    (('any' | 'all'), igs, '(', igs, (select | constant_expr, {igs, ',', igs, constant_expr}),
+     igs, ')' | constant_expr);
+w_in_expr = ['not', igs], 'in', igs, '(', igs,
+    (select | constant_expr, {igs, ',', igs, constant_expr}), igs, ')';
 rows_of = 'rows_of', igs, table_name;
 cols_of = 'cols_of', igs, table_name;
 save = 'save', igs, table_name, igs, ['as', igs, 'sql', igs], 'path', igs, ['+'], '=', igs,
@@ -129,8 +134,8 @@ exec = 'exec', igs, string;
 fields_of = 'fields_of', igs, table_name;
 show_tabs = 'show', igs, 'tables';
 f_char = 0x00~0x09 | 0x0b~0x5a | 0x5e~0x03134f;
-order = 'order', igs, 'by', igs, field_name, {igs, ',', igs, field_name}, igs, ('asc' | 'desc' |
-    'rand');
+order = 'order', igs, 'by', igs, field_name, {igs, ',', igs, field_name}, igs,
+    ('asc' | 'desc' | 'rand');
 filter = (line_inter_expr | line_adj_expr | line_inner_expr | line_range_expr | exists_expr);
 line_inter_expr = 'all_each', igs, 'on', igs, ('distinct' | expr);
 line_adj_expr = 'adj', igs, 'on', igs, expr;
@@ -148,15 +153,15 @@ constant_expr = shift_expr;
 all_expr = '*';
 export = 'export', igs, 'as', igs, ('csvs' | 'csv'), igs, ['split', igs, 'by', igs, string],
     igs, 'path', igs, ['+'], '=', igs, string;
-import = 'import', igs, table_name, igs, 'from', igs, ('csvs' | 'csv'), igs, ['split', igs,
-    'by', igs, string], igs, 'path', igs, '=', igs, string;
+import = 'import', igs, table_name, igs, 'from', igs, ('csvs' | 'csv'), igs,
+    ['split', igs, 'by', igs, string], igs, 'path', igs, '=', igs, string;
 atom_exec = 'atom_exec', igs, {atom_ddl}, igs, 'commit';
 atom_ddl = (select | insert | delete | update), [igs, ';', igs];
 backup = 'backup', igs, ['as', igs, 'sql', igs], 'path', igs, ['+'], '=', igs, string;
 restore = 'restore', igs, ['from', igs, 'sql', igs], 'path', igs, '=', igs, string;
 esc_2hex = 'x', hex_digit, hex_digit;
-load_csv = 'load', igs, table_name, igs, 'from', igs, ['big_'], ('csvs' | 'csv'), igs, ['split',
-    igs, 'by', igs, string], igs, 'path', igs, '=', igs, string;
+load_csv = 'load', igs, table_name, igs, 'from', igs, ['big_'], ('csvs' | 'csv'), igs,
+    ['split', igs, 'by', igs, string], igs, 'path', igs, '=', igs, string;
 )psg";
 
 constexpr u16 index_of(rule r) {
