@@ -1,0 +1,149 @@
+#include "disk_adt/avl_t.h"
+
+#include <gtest/gtest.h>
+
+#include <optional>
+#include <random>
+
+#include "db/types.h"
+#include "disk_adt/tree_check.h"
+#include "util/settings.h"
+
+namespace vor::disk_adt {
+namespace {
+
+using db::field_sv;
+using db::mem::idx_rsv;
+using db::mem::idx_sv;
+
+TEST(avl_t, a_given_sequence_gives_the_same_file) {
+    tree_files files;
+    using tree_t = avl_t<field_sv<i32>, true>;
+    tree_t tree(files.open(tree_t::rec_len), 20);
+    for (i64 step : {9, 4, 1, 12, -4, 3, 4, 8, -3, -1, 5, -12}) {
+        const field_sv<i32> row = {static_cast<u64>(std::abs(step)), 0};
+        ASSERT_TRUE(step > 0 ? tree.insert(row) : tree.erase(row)) << step;
+    }
+
+    // All six cases of a rotation, both neighbours and the reuse of slots are behind these records.
+    constexpr i64 none = -1;
+    const struct {
+        i64 slot, parent, left, right;
+        u64 size, row;
+        int balance;
+    } expected[] = {
+        {1, 3, 5, none, 2, 9, 1},
+        {3, none, 4, 1, 4, 5, -1},
+        {4, 3, none, none, 1, 4, 0},
+        {5, 1, none, none, 1, 8, 0},
+    };
+    const auto pos = [](i64 slot) { return slot == none ? no_node : slot * tree_t::rec_len; };
+    EXPECT_EQ(tree.root(), pos(3));
+    for (const auto& e : expected) {
+        SCOPED_TRACE(e.slot);
+        const u8* node = tree.store().view(pos(e.slot));
+        EXPECT_EQ(get_field<i64>(node, 0), pos(e.parent));
+        EXPECT_EQ(get_field<i64>(node, 8), pos(e.left));
+        EXPECT_EQ(get_field<i64>(node, 16), pos(e.right));
+        EXPECT_EQ(get_field<u64>(node, 24), e.size);
+        EXPECT_EQ(get_field<u64>(node, 32), e.row);
+        EXPECT_EQ(get_field<i8>(node, 48), e.balance);
+    }
+    ASSERT_EQ(tree.store().free_count(), 2u);
+    EXPECT_EQ(tree.store().free_at(0), pos(2));
+    EXPECT_EQ(tree.store().free_at(1), pos(0));
+}
+
+// ---- Random changes against a sorted set
+
+template <class T>
+T value_of(int i) {
+    if constexpr (std::is_same_v<T, db::disk::fs_str<16>>) {
+        const std::string text = std::to_string(i);
+        return {text.data(), text.size()};
+    } else if constexpr (std::is_same_v<T, date_time>) {
+        return {{2024, 1, static_cast<u8>(i)}, {0, 0, 0, 0}};
+    } else {
+        return i;
+    }
+}
+
+template <class E>
+struct less {
+    bool operator()(const E& a, const E& b) const { return adt::key_less(a, b); }
+};
+
+template <class E>
+bool same(const E& a, const E& b) {
+    return a.row_id == b.row_id && std::memcmp(&a.value, &b.value, sizeof a.value) == 0;
+}
+
+template <class E, bool sized>
+void change_at_random(u16 cache_level) {
+    using tree_t = avl_t<E, sized>;
+    tree_files files;
+    std::optional<tree_t> tree;
+    tree.emplace(files.open(tree_t::rec_len), cache_level);
+    std::set<E, less<E>> model;
+
+    std::mt19937 random(1);
+    const auto up_to = [&](int n) { return static_cast<int>(random() % n); };
+    for (int step = 0; step < 2000; ++step) {
+        SCOPED_TRACE(step);
+        E e;
+        e.row_id = up_to(40);
+        e.value = value_of<decltype(e.value)>(up_to(sized ? 1000 : 7));
+        const auto stored = model.find(e);
+        const int action = up_to(100);
+        if (action < 49) {
+            ASSERT_EQ(tree->insert(e), stored == model.end());
+            model.insert(e);
+        } else if (action < 90) {
+            ASSERT_EQ(tree->erase(e), stored != model.end());
+            if (stored != model.end()) model.erase(stored);
+        } else if (action < 99) {
+            ASSERT_EQ(tree->replace(e), stored != model.end());
+            if (stored != model.end()) model.insert(model.erase(stored), e);
+        } else {
+            tree.reset();
+            tree.emplace(files.open(tree_t::rec_len), cache_level);
+        }
+
+        if (step % 10 != 0 && action < 99) continue;
+        tree_check check(*tree);
+        ASSERT_TRUE(check.is_sound());
+        ASSERT_TRUE(std::equal(check.entries.begin(), check.entries.end(), model.begin(),
+                               model.end(), same<E>));
+        if (sized) {
+            ASSERT_EQ(tree->size(), model.size());
+        }
+    }
+}
+
+template <class T>
+void change_all_kinds_at_random() {
+    const u32 usual = util::write_cache_count;
+    for (u32 cache : {0, 3, 8192}) {
+        for (u16 level : {0, 2, 20}) {
+            SCOPED_TRACE(testing::Message() << "cache " << cache << ", level " << level);
+            util::write_cache_count = cache;
+            change_at_random<field_sv<T>, true>(level);
+            change_at_random<idx_sv<T>, false>(level);
+            change_at_random<idx_rsv<T>, false>(level);
+        }
+    }
+    util::write_cache_count = usual;
+}
+
+TEST(avl_t, equals_a_sorted_set_i32) {
+    change_all_kinds_at_random<i32>();
+}
+TEST(avl_t, equals_a_sorted_set_string16) {
+    change_all_kinds_at_random<db::disk::fs_str<16>>();
+}
+TEST(avl_t, equals_a_sorted_set_datetime) {
+    change_all_kinds_at_random<date_time>();
+}
+
+}  // namespace
+}  // namespace vor::disk_adt

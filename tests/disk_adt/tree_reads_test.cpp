@@ -1,0 +1,81 @@
+#include "disk_adt/tree_reads.h"
+
+#include <gtest/gtest.h>
+
+#include <numeric>
+#include <random>
+
+#include "disk_adt/tree_check.h"
+
+namespace vor::disk_adt {
+namespace {
+
+using tree_t = row_tree<i32>;
+
+// Every row, absent row, rank and range against the ids that are stored. A row's value is 10 * id.
+void expect_rows(const tree_t& tree, const std::vector<u64>& ids) {
+    for (u64 id = 0; id <= 40; ++id) {
+        const bool there = std::binary_search(ids.begin(), ids.end(), id);
+        const i64 pos = find_node(tree, id);
+        ASSERT_EQ(pos != no_node, there) << id;
+        const auto row = entry_at(tree, pos);
+        EXPECT_EQ(row.row_id, there ? id : 0);
+        EXPECT_EQ(row.value, there ? static_cast<i32>(10 * id) : 0);
+    }
+    const u64 n = ids.size();
+    for (u64 i = 0; i < n; ++i) EXPECT_EQ(select(tree, i).row_id, ids[i]);
+    for (u64 i : {n, n + 1, ~u64{0}}) EXPECT_EQ(select(tree, i).row_id, 0u);
+    EXPECT_EQ(entry_at(tree, min_node(tree)).row_id, n ? ids.front() : 0);
+    EXPECT_EQ(entry_at(tree, max_node(tree)).row_id, n ? ids.back() : 0);
+
+    for (u64 from = 0; from <= n; ++from) {
+        for (u64 to : {from, from + 3, n - 1, ~u64{0}}) {
+            SCOPED_TRACE(testing::Message() << from << " to " << to);
+            adt::vector<db::field_sv<i32>> out;
+            out.resize(50);
+            range(tree, from, to, out);
+            if (from >= n) {
+                EXPECT_EQ(out.size, 50u);
+                continue;
+            }
+            ASSERT_EQ(out.size, std::min(to, n - 1) - from + 1);
+            for (u64 i = 0; i < out.size; ++i) {
+                EXPECT_EQ(out[i].row_id, ids[from + i]);
+                EXPECT_EQ(out[i].value, static_cast<i32>(10 * ids[from + i]));
+            }
+        }
+    }
+}
+
+TEST(tree_reads, by_row_id_and_rank) {
+    tree_files files;
+    tree_t tree(files.open(tree_t::rec_len), 3);
+    std::vector<u64> ids;
+    const auto insert = [&](u64 id) {
+        ASSERT_TRUE(tree.insert({id, static_cast<i32>(10 * id)}));
+        ids.insert(std::lower_bound(ids.begin(), ids.end(), id), id);
+    };
+    expect_rows(tree, ids);
+
+    for (u64 id = 1; id <= 31; ++id) insert(id);  // appended: each in its own slot
+    expect_rows(tree, ids);
+
+    std::mt19937 random(5);
+    for (int i = 0; i < 8; ++i) {  // gaps: entries move between slots
+        const auto gone = ids.begin() + random() % ids.size();
+        ASSERT_TRUE(tree.erase({*gone, 0}));
+        ids.erase(gone);
+        expect_rows(tree, ids);
+    }
+    for (u64 id = 32; id <= 39; ++id) insert(id);  // no free slot any more, but no order either
+    expect_rows(tree, ids);
+}
+
+TEST(tree_reads, an_absent_row_has_the_default_value) {
+    tree_files files;
+    row_tree<date> tree(files.open(row_tree<date>::rec_len), 0);
+    EXPECT_EQ(select(tree, 0).value, (date{2020, 10, 16}));
+}
+
+}  // namespace
+}  // namespace vor::disk_adt
