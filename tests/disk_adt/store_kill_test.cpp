@@ -1,0 +1,147 @@
+// Whatever moment the process is killed at, two stores that are committed together hold the same
+// finished steps afterwards, and nothing of an unfinished one.
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <filesystem>
+#include <random>
+#include <vector>
+
+#include "disk_adt/node_store.h"
+#include "kill_at.h"
+#include "temp_dir.h"
+#include "util/settings.h"
+
+using namespace vor::disk_adt;
+using vor::adt::string::xstring;
+
+namespace {
+
+constexpr u64 rec_len = 297;
+
+// All that a store says about itself.
+using state = std::vector<u8>;
+
+void put(state& to, const void* from, u64 n) {
+    to.insert(to.end(), static_cast<const u8*>(from), static_cast<const u8*>(from) + n);
+}
+
+state state_of(node_store& s) {
+    state all;
+    const i64 root = s.root();
+    put(all, &root, sizeof root);
+    for (u64 i = 0; i < s.free_count(); ++i) {
+        const i64 pos = s.free_at(i);
+        put(all, &pos, sizeof pos);
+    }
+    for (u64 i = 0; i < s.slots(); ++i) put(all, s.view(static_cast<i64>(i * rec_len)), rec_len);
+    return all;
+}
+
+struct database {
+    explicit database(const temp_dir& dir) {
+        std::filesystem::create_directory(dir.path + "/t");
+        if (!log.open(dir / "meta.undo.log")) return;
+        rows = node_store::open_store(log, dir / "t/a.dt", dir / "t/a.us", rec_len);
+        index = node_store::open_store(log, dir / "t/a.ix", dir / "t/a.iu", rec_len);
+    }
+    bool is_open() const { return rows && index; }
+
+    state now() {
+        state all = state_of(*rows);
+        const state more = state_of(*index);
+        all.insert(all.end(), more.begin(), more.end());
+        return all;
+    }
+
+    journal log;
+    std::unique_ptr<node_store> rows, index;
+};
+
+// Step k always does the same to the same content.
+void change(node_store& s, u64 k) {
+    std::mt19937_64 random(k);
+    const u64 length = k % 4 == 3 ? 150 : 6;  // the long ones outgrow a few frames
+    for (u64 i = 0; i < length; ++i) {
+        std::vector<u8> record(rec_len, static_cast<u8>(random()));
+        const i64 some = s.slots() ? static_cast<i64>(random() % s.slots() * rec_len) : -1;
+        if (some < 0 || random() % 3 == 0) {
+            s.set_root(s.alloc(record.data()));
+        } else if (random() % 3 && s.free_count() < s.slots()) {
+            s.free(some);
+        } else {
+            std::memcpy(s.edit(some), record.data(), rec_len / 2);
+        }
+        s.ease();
+    }
+}
+
+constexpr u64 steps = 12;
+
+bool step(database& db, u64 k) {
+    node_store* const both[] = {db.rows.get(), db.index.get()};
+    for (node_store* s : both) s->begin_op();
+    for (node_store* s : both) change(*s, k);
+    if (k % 5 == 2) {
+        for (node_store* s : both) s->drop();
+        return true;
+    }
+    if (!db.log.commit(both, 2)) return false;
+    if (k % 5 == 4) return db.log.flush();
+    if (k == 7) return db.rows->close() && db.rows->reopen();
+    return true;
+}
+
+class store_kill : public testing::TestWithParam<u64> {
+protected:
+    void SetUp() override {
+        frame_pool::set_limit(GetParam());
+        if (GetParam()) vor::util::write_cache_count = 1;
+    }
+    void TearDown() override {
+        frame_pool::set_limit(0);
+        vor::util::write_cache_count = 8192;
+    }
+};
+
+TEST_P(store_kill, leaves_whole_steps) {
+    std::vector<state> after;
+    {
+        temp_dir dir;
+        database db(dir);
+        ASSERT_TRUE(db.is_open());
+        after.push_back(db.now());
+        for (u64 k = 0; k < steps; ++k) {
+            ASSERT_TRUE(step(db, k));
+            after.push_back(db.now());
+        }
+    }
+    for (u64 n = 1, killed = 1; killed; ++n) {
+        SCOPED_TRACE("killed at change " + std::to_string(n));
+        temp_dir dir;
+        killed = kill_at(n, [&] {
+            database db(dir);
+            ASSERT_TRUE(db.is_open());
+            for (u64 k = 0; k < steps; ++k) {
+                ASSERT_TRUE(step(db, k));
+                finished_steps() = k + 1;
+            }
+        });
+        const u64 done = finished_steps();
+        // Recovery may be killed as well.
+        for (u64 m : {n % 7 + 1, n % 23 + 1})
+            kill_at(m, [&] { ASSERT_TRUE(database(dir).is_open()); });
+
+        database db(dir);
+        ASSERT_TRUE(db.is_open());
+        const state now = db.now();
+        ASSERT_TRUE(now == after[done] || (done < steps && now == after[done + 1]))
+            << "step " << done;
+        ASSERT_TRUE(step(db, 0));
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(frames, store_kill, testing::Values(0, 4));
+
+}  // namespace

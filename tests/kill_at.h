@@ -1,0 +1,34 @@
+// Kills a process at any change that it makes to a file, to see what the next one finds.
+//
+//   for (u64 n = 1, killed = 1; killed; ++n) {
+//       prepare();                             // fresh files, in the parent
+//       killed = kill_at(n, [] { ... });       // in a child, which dies at its n-th change
+//       check(finished_steps());               // reopen the files in the parent, look at them
+//   }
+//
+// The last round is the one in which the child came to its end. Every change is a place to die:
+// making, emptying, writing, cutting, renaming and removing files and directories; a write is
+// two, before it and half-way through.
+//
+// For tests named *_kill_test.cpp. The calls are caught when the test is linked, so changes made
+// inside a library (stdio, std::filesystem) are neither counted nor killed at.
+
+#pragma once
+
+#include <functional>
+
+#include "adt/types.h"
+
+// Whether the child died at its n-th change, n counting from 1. Failed checks in it fail the test.
+bool kill_at(u64 n, const std::function<void()>& work);
+
+// For the child to count what it was told to be done: whatever is finished must last. The parent
+// reads the number that the child had reached. Begins at 0 in each child.
+u64& finished_steps();
+
+// As long as it lives, the n-th write of this process and all later ones find the disk full.
+struct disk_full_at {
+    explicit disk_full_at(u64 n);
+    ~disk_full_at();
+    bool was_reached() const;
+};
