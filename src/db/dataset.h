@@ -70,6 +70,7 @@ struct dataset {
         adt::vector<val> values;
 
         u64 rows() const { return values.size; }
+        void resize(u64 n);  // fill every row afterwards
         void add(u64 id, val value);
 
         // Value and id of row i. A column is as long as its reader wants: rows past the end repeat

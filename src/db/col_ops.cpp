@@ -1,0 +1,180 @@
+// The operators of the dialect on whole columns: one table, one loop.
+
+#include <cstdio>
+
+#include "db/dataset.h"
+
+namespace vor::db::disk {
+
+namespace {
+
+using col = dataset::col;
+
+// Kinds of the first values that an operator takes.
+
+bool any(val_info, val_info) {
+    return true;
+}
+bool same_stringness(val_info a, val_info b) {
+    return a.is_string() == b.is_string();
+}
+bool both_numeric(val_info a, val_info b) {
+    return a.is_numeric() && b.is_numeric();
+}
+bool both_integer(val_info a, val_info b) {
+    return a.is_integer() && b.is_integer();
+}
+bool both_unsigned(val_info a, val_info b) {
+    return a.is_unsigned() && b.is_unsigned();
+}
+// Dates and times only beside their own kind, everything else (NULL too) freely.
+bool same_temporality(val_info a, val_info b) {
+    return a.type == b.type || !(a.is_temporal() || b.is_temporal());
+}
+bool subtractable(val_info a, val_info b) {
+    return !a.is_string() && !b.is_string() && same_temporality(a, b);
+}
+bool comparable(val_info a, val_info b) {
+    return same_stringness(a, b) && same_temporality(a, b);
+}
+
+val not_equal(const val& a, const val& b) {
+    const val equal = val::val_rlt_eq(a, b);
+    return val(u8{!(equal.info() == column_type<u8>::info && u8(equal) == 1)});
+}
+
+struct unary_op {
+    const char* sign;
+    bool (*accepts)(val_info);
+    val (*apply)(const val&);
+};
+
+struct binary_op {
+    const char* sign;
+    bool (*accepts)(val_info, val_info);
+    val (*apply)(const val&, const val&);
+};
+
+bool is_unsigned(val_info a) {
+    return a.is_unsigned();
+}
+bool is_numeric(val_info a) {
+    return a.is_numeric();
+}
+
+// In the order of col_op.
+const unary_op unary_ops[] = {
+    {"!", is_unsigned, val::val_lgc_not},
+    {"~", is_unsigned, val::val_bit_not},
+    {"-", is_numeric, val::val_negate},
+};
+const binary_op binary_ops[] = {
+    {"+", same_stringness, val::val_plus},
+    {"-", subtractable, val::val_minus},
+    {"*", both_numeric, val::val_mul},
+    {"/", both_numeric, val::val_div},
+    {"%", both_numeric, val::val_mod},
+    {"<<", both_unsigned, val::val_shift_l},
+    {">>", both_unsigned, val::val_shift_r},
+    {"&", both_unsigned, val::val_bit_and},
+    {"|", both_unsigned, val::val_bit_or},
+    {"^", both_unsigned, val::val_bit_xor},
+    {">", comparable, val::val_rlt_gt},
+    {">=", comparable, val::val_rlt_ge},
+    {"<", comparable, val::val_rlt_lt},
+    {"<=", comparable, val::val_rlt_le},
+    {"==", any, val::val_rlt_eq},
+    {"!=", any, not_equal},
+    {"&&", both_integer, val::val_lgc_and},
+    {"||", both_integer, val::val_lgc_or},
+};
+
+const unary_op& unary(col_op op) {
+    return unary_ops[u8(op)];
+}
+const binary_op& binary(col_op op) {
+    return binary_ops[u8(op) - u8(col_op::plus)];
+}
+
+// Repeats the last value; the new rows belong to no stored row.
+void lengthen(col& a, u64 n) {
+    const u64 from = a.rows();
+    if (n <= from) return;
+    const val last = a.values[from - 1];
+    a.resize(n);
+    for (u64 i = from; i < n; ++i) {
+        a.ids[i] = 0;
+        a.values[i] = last;
+    }
+}
+
+// Values of b as the type of a's first value. An integer that doesn't fit fails all of them.
+bool assign(col& a, const col& b) {
+    const val_info type = a.values[0].info();
+    col out;
+    out.resize(a.rows() > b.rows() ? a.rows() : b.rows());
+    for (u64 i = 0; i < out.rows(); ++i) {
+        out.ids[i] = dataset::no_row;
+        if (val_to_column(b.val_at(i), type, out.values[i]) == fit::out_of_range) return false;
+    }
+    a = std::move(out);
+    return true;
+}
+
+}  // namespace
+
+bool dataset::col::eval(col_op op, col& a) {
+    if (a.rows() == 0) return false;
+    const unary_op& table = unary(op);
+    if (!table.accepts(a.values[0].info())) {
+        std::printf("not support %s operator.\n", table.sign);
+        return false;
+    }
+    for (val& v : a.values) v = table.apply(v);
+    return true;
+}
+
+bool dataset::col::eval(col_op op, col& a, const col& b) {
+    if (a.rows() == 0 || b.rows() == 0) return false;
+    if (op == col_op::agn) return assign(a, b);
+    const binary_op& table = binary(op);
+    if (!table.accepts(a.values[0].info(), b.values[0].info())) {
+        std::printf("not support %s operator.\n", table.sign);
+        return false;
+    }
+    lengthen(a, b.rows());
+    for (u64 i = 0; i < a.rows(); ++i) a.values[i] = table.apply(a.values[i], b.val_at(i));
+    return true;
+}
+
+bool dataset::col::decided(col_op op) const {
+    const bool settled = op == col_op::lgc_or;
+    for (const val& v : values)
+        if (bool(u8(v)) != settled) return false;
+    return true;
+}
+
+bool dataset::recompute(col_op op, const xstring_view& name, const col& operand) {
+    const u64 index = index_of(name);
+    if (index == npos || empty()) return false;
+    if (op == col_op::agn) {
+        for (u64 i = 0; i < rows(); ++i) lines[i].values[index] = operand.val_at(i);
+        return true;
+    }
+
+    const binary_op& table = binary(op);
+    const auto accepts = op == col_op::subtract ? both_numeric : table.accepts;
+    if (!accepts(lines[0].values[index].info(), operand.val_at(0).info())) {
+        std::printf(op == col_op::plus ? "not same string in %s= operator.\n"
+                                       : "not support %s= operator.\n",
+                    table.sign);
+        return false;
+    }
+    for (u64 i = 0; i < rows(); ++i) {
+        val& cell = lines[i].values[index];
+        cell = table.apply(cell, operand.val_at(i));
+    }
+    return true;
+}
+
+}  // namespace vor::db::disk

@@ -1,0 +1,178 @@
+// Built-in functions on whole columns: totals, extremes, distinct values, rows by position.
+
+#include <algorithm>
+#include <cstdio>
+
+#include "db/fn_kernels.h"
+#include "db/val_sort.h"
+
+namespace vor::db::disk {
+
+using namespace kind;
+
+namespace {
+
+u64 count_of(const col& arg) {
+    return u32(val::val_x2u32(arg.values[0], true));
+}
+
+// x1 op (x0), x2 op (...), ...: texts add up with the last one in front. Integers total in 64 bits.
+val total_of(const col& arg, val (*op)(const val&, const val&)) {
+    const val& first = arg.values[0];
+    val total = first.info().is_unsigned()  ? val::val_x2u64(first, false)
+                : first.info().is_integer() ? val::val_x2i64(first, false)
+                                            : first;
+    for (u64 i = 1; i < arg.rows(); ++i) total = op(arg.values[i], total);
+    return total;
+}
+
+// The first value that no other one is better than. NULL and NaN, which equal nothing, lose.
+template <class Better>
+val best_of(const col& arg, Better better) {
+    const val* const end = arg.values.end();
+    const val* best = std::find_if(arg.values.begin(), end, [](const val& v) { return v == v; });
+    if (best == end) return arg.values[0];
+    for (const val* v = best + 1; v != end; ++v)
+        if (better(*v, *best)) best = v;
+    return *best;
+}
+
+// Rows at the given positions, with their ids.
+template <class At>
+bool pick_at(col& out, const col& from, u64 n, At at) {
+    out.resize(n);
+    for (u64 i = 0; i < n; ++i) {
+        out.ids[i] = from.ids[at(i)];
+        out.values[i] = from.values[at(i)];
+    }
+    return true;
+}
+
+// Positions of the first row of each distinct value, in the column's order.
+adt::vector<u64> distinct(const adt::vector<val>& values) {
+    // Of equal values the first stands last.
+    const adt::vector<u64> sorted = ascending(values);
+    adt::vector<u64> firsts;
+    for (u64 i = 0; i < sorted.size; ++i)
+        if (i + 1 == sorted.size ||
+            adt::order<val>::cmp(values[sorted[i]], values[sorted[i + 1]]) != 0)
+            firsts.push_back(sorted[i]);
+    std::sort(firsts.begin(), firsts.end());
+    return firsts;
+}
+
+}  // namespace
+
+bool col::eval_fn_count(col& out, const fn_args& args) {
+    return args.size == 1 && one_row(out, val(args[0].rows()));
+}
+
+bool col::eval_fn_sum(col& out, const fn_args& args) {
+    return takes(args, {any}) && one_row(out, total_of(args[0], val::val_plus));
+}
+
+bool col::eval_fn_product(col& out, const fn_args& args) {
+    return takes(args, {any}) && one_row(out, total_of(args[0], val::val_mul));
+}
+
+bool col::eval_fn_avg(col& out, const fn_args& args) {
+    return takes(args, {number}, "avg") &&
+           one_row(out, total_of(args[0], val::val_plus).div(args[0].rows()));
+}
+
+bool col::eval_fn_min(col& out, const fn_args& args) {
+    return takes(args, {any}) &&
+           one_row(out, best_of(args[0], [](const val& a, const val& b) { return a < b; }));
+}
+
+bool col::eval_fn_max(col& out, const fn_args& args) {
+    return takes(args, {any}) &&
+           one_row(out, best_of(args[0], [](const val& a, const val& b) { return a > b; }));
+}
+
+// Of the whole population. NULL counts as 0.
+bool col::eval_fn_var(col& out, const fn_args& args) {
+    if (!takes(args, {number}, "var")) return false;
+    const auto number_of = [](const val& v) { return double(val::val_x2dbl(v, true)); };
+    const double n = double(args[0].rows());
+    double total = 0, squares = 0;
+    for (const val& v : args[0].values) total += number_of(v);
+    const double mean = total / n;
+    for (const val& v : args[0].values) squares += (number_of(v) - mean) * (number_of(v) - mean);
+    return one_row(out, val(squares / n));
+}
+
+bool col::eval_fn_stddev(col& out, const fn_args& args) {
+    if (!eval_fn_var(out, args)) return false;
+    out.values[0] = val::val_sqrt(out.values[0]);
+    return true;
+}
+
+bool col::eval_fn_unique(col& out, const fn_args& args) {
+    if (!takes(args, {any})) return false;
+    const adt::vector<u64> firsts = distinct(args[0].values);
+    return pick_at(out, args[0], firsts.size, [&](u64 i) { return firsts[i]; });
+}
+
+bool col::eval_fn_count_unique(col& out, const fn_args& args) {
+    return takes(args, {any}) && one_row(out, val(distinct(args[0].values).size));
+}
+
+bool col::eval_fn_sort(col& out, const fn_args& args) {
+    if (!takes(args, {any})) return false;
+    const adt::vector<u64> sorted = ascending(args[0].values);
+    return pick_at(out, args[0], sorted.size, [&](u64 i) { return sorted[i]; });
+}
+
+bool col::eval_fn_min_k(col& out, const fn_args& args) {
+    if (!takes(args, {any, count}, "min_k")) return false;
+    const adt::vector<u64> sorted = ascending(args[0].values);
+    return pick_at(out, args[0], std::min(sorted.size, count_of(args[1])),
+                   [&](u64 i) { return sorted[i]; });
+}
+
+bool col::eval_fn_max_k(col& out, const fn_args& args) {
+    if (!takes(args, {any, count}, "max_k")) return false;
+    const adt::vector<u64> sorted = ascending(args[0].values);
+    return pick_at(out, args[0], std::min(sorted.size, count_of(args[1])),
+                   [&](u64 i) { return sorted[sorted.size - 1 - i]; });
+}
+
+bool col::eval_fn_first(col& out, const fn_args& args) {
+    return takes(args, {any}) && pick_rows(out, args[0], 0, 1);
+}
+
+bool col::eval_fn_last(col& out, const fn_args& args) {
+    return takes(args, {any}) && pick_rows(out, args[0], args[0].rows() - 1, 1);
+}
+
+bool col::eval_fn_first_k(col& out, const fn_args& args) {
+    return takes(args, {any, count}, "first_k") &&
+           pick_rows(out, args[0], 0, std::min(args[0].rows(), count_of(args[1])));
+}
+
+bool col::eval_fn_last_k(col& out, const fn_args& args) {
+    if (!takes(args, {any, count}, "last_k")) return false;
+    const u64 n = std::min(args[0].rows(), count_of(args[1]));
+    return pick_rows(out, args[0], args[0].rows() - n, n);
+}
+
+// Positions count from 1. One outside the column fails.
+bool col::eval_fn_nth(col& out, const fn_args& args) {
+    if (!takes(args, {any, count}, "nth")) return false;
+    const u64 n = count_of(args[1]);
+    return n > 0 && n <= args[0].rows() && pick_rows(out, args[0], n - 1, 1);
+}
+
+bool col::eval_fn_range(col& out, const fn_args& args) {
+    if (!takes(args, {any, any, any})) return false;
+    for (u64 i = 1; i <= 2; ++i) {
+        if (count(args[i].values[0].info())) continue;
+        std::printf("invalid param %lu in range\n", i);
+        return false;
+    }
+    const u64 from = count_of(args[1]), to = std::min(count_of(args[2]), args[0].rows());
+    return from > 0 && from <= to && pick_rows(out, args[0], from - 1, to - from + 1);
+}
+
+}  // namespace vor::db::disk

@@ -1,0 +1,33 @@
+#include "db/fn_kernels.h"
+
+#include <cstdio>
+
+namespace vor::db::disk {
+
+bool takes(const fn_args& args, std::initializer_list<fn_kind> kinds, const char* name) {
+    if (args.size != kinds.size()) return false;
+    for (const col& arg : args)
+        if (arg.rows() == 0) return false;
+    for (u64 i = 0; i < args.size; ++i) {
+        if (kinds.begin()[i](args[i].values[0].info())) continue;
+        if (name) std::printf("unsupport type in function %s\n", name);
+        return false;
+    }
+    return true;
+}
+
+bool one_row(col& out, val value) {
+    out.add(dataset::no_row, std::move(value));
+    return true;
+}
+
+bool pick_rows(col& out, const col& from, u64 position, u64 n) {
+    out.resize(n);
+    for (u64 i = 0; i < n; ++i) {
+        out.ids[i] = from.ids[position + i];
+        out.values[i] = from.values[position + i];
+    }
+    return true;
+}
+
+}  // namespace vor::db::disk

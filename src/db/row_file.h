@@ -1,0 +1,49 @@
+// Rows written to a text file: CSV, CSVS (CSV whose texts are hexadecimal digits) or SQL.
+//
+//   CSV   the column names, then a line for each row; nothing is quoted and the last line has no
+//   end SQL   a head, then for each row an insert statement on a line of its own
+//
+// An open file takes any number of result sets with the same columns.
+
+#pragma once
+
+#include <cstdio>
+
+#include "db/dataset.h"
+
+namespace vor::db::disk {
+
+enum class row_format : u8 { csv, csvs, sql };
+
+class row_file {
+public:
+    // The argument is the separator, for SQL the table.
+    row_file(row_format format, const xstring& argument) : format(format), argument(argument) {}
+    row_file(const row_file&) = delete;
+    ~row_file();
+
+    // An existing file is refused unless overwrite or append is set; append wins. A failure prints
+    // its reason.
+    bool open(const xstring& path, bool overwrite, bool append);
+    // Text as it is: the head of an SQL file.
+    void write(const xstring_view& text);
+    void write(const dataset& rows);
+    // False when anything didn't reach the file.
+    bool close();
+
+private:
+    void write_header(const dataset& rows);
+    void write_literals(const dataset::row& line);
+    void write_cells(const dataset::row& line);
+    void flush();
+
+    const row_format format;
+    const xstring argument;
+    std::FILE* file = nullptr;
+    bool failed = false;
+    bool has_header = false;
+    xstring between;  // stands in front of the next row
+    xstring buffer;   // not yet in the file
+};
+
+}  // namespace vor::db::disk
