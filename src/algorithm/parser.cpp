@@ -244,10 +244,11 @@ const char* parse::past_blanks(const item& blanks, const char* at) {
 const ast_v2* eval(const cst& grammar, const char* text, u64 length, syntax_tree& tree) {
     tree.cut(0);
     eval_err = {err_info::none, 0, text};
-    parse p(text, text + length, tree);
-    const char* end = p.match(grammar.items->rules[0].what, text);
+    const char* from = text ? text : "";  // null is how a match fails
+    parse p(from, from + length, tree);
+    const char* end = p.match(grammar.items->rules[0].what, from);
 
-    set_eval_err(p.farthest());
+    if (length) set_eval_err(p.farthest());
     eval_err.steps = p.step_count();
     eval_err.code = p.code();
     if (eval_err.code == err_info::none && !end) eval_err.code = err_info::no_match;
