@@ -12,6 +12,9 @@
 
 #pragma once
 
+#include <cstddef>
+#include <cstdlib>
+#include <iterator>
 #include <memory>
 #include <new>
 #include <type_traits>
@@ -94,16 +97,38 @@ public:
     const T* end() const { return data + size; }
 
 private:
-    // What cannot be counted cannot be allocated either: the allocator refuses it.
+    // A fresh slot of such a type is all zero, and copying it is copying bytes. Its blocks come
+    // zeroed from the system, so that memory kept in reserve costs nothing until it is used.
+    static constexpr bool plain = std::is_trivially_copyable_v<T> &&
+                                  std::is_trivially_default_constructible_v<T> &&
+                                  alignof(T) <= alignof(std::max_align_t);
+
+    // What cannot be counted cannot be allocated either.
     static u64 grown(u64 n) {
         u64 c;
         return __builtin_mul_overflow(n, u64{B}, &c) ? ~u64{0} : c / A;
     }
 
+    static T* allocate(u64 n) {
+        if constexpr (!plain) return std::allocator<T>().allocate(n);
+        if (n > static_cast<u64>(PTRDIFF_MAX) / sizeof(T)) throw std::bad_array_new_length();
+        void* const block = std::calloc(n, sizeof(T));
+        if (!block) throw std::bad_alloc();
+        return static_cast<T*>(block);
+    }
+
+    static void deallocate(T* block, u64 n) {
+        if constexpr (plain) {
+            std::free(block);
+        } else {
+            std::allocator<T>().deallocate(block, n);
+        }
+    }
+
     static void release(T* block, u64 n) {
         if (!block) return;
         std::destroy_n(block, n);
-        std::allocator<T>().deallocate(block, n);
+        deallocate(block, n);
     }
 
     // Moves every slot, leftovers included, where T moves without throwing; else copies it.
@@ -118,15 +143,15 @@ private:
     // throws, the vector is as it was.
     template <class It>
     void replace_block(u64 n, It from, u64 count) {
-        T* block = std::allocator<T>().allocate(n);
+        T* const block = allocate(n);
         u64 made = 0;
         try {
             std::uninitialized_copy_n(from, count, block);
             made = count;
-            std::uninitialized_value_construct_n(block + count, n - count);
+            if constexpr (!plain) std::uninitialized_value_construct_n(block + count, n - count);
         } catch (...) {
             std::destroy_n(block, made);
-            std::allocator<T>().deallocate(block, n);
+            deallocate(block, n);
             throw;
         }
         release(std::exchange(data, block), std::exchange(capacity, n));
