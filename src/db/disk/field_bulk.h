@@ -1,0 +1,135 @@
+// Whole columns: column_builder for a type of values, and the imports of field.
+
+#pragma once
+
+#include <algorithm>
+#include <cstring>
+
+#include "db/disk/column_builder.h"
+#include "db/disk/column_files.h"
+#include "db/disk/field.h"
+#include "disk_adt/bulk_build.h"
+#include "disk_adt/spool.h"
+
+namespace vor::db::disk {
+
+template <class T>
+class field_builder : public column_builder {
+public:
+    using entry = field_sv<T>;
+
+    field_builder(const adt::string::xstring& column, bool allow_repeat)
+        : column(column), allow_repeat(allow_repeat), earlier(column + ".dt.new") {}
+    ~field_builder() override {
+        if (!kept) column_files::remove_new(column);
+    }
+
+    bool add(u64 row_id, const val& v) override {
+        if (v.is_null()) return false;
+        add({row_id, static_cast<T>(v)});
+        return true;
+    }
+
+    fit add_text(u64 row_id, const adt::string::xstring_view& text) override {
+        T v;
+        fit how = text_to_column(text, v);
+        if (how == fit::null && column_type<T>::info.is_temporal()) {
+            std::memset(static_cast<void*>(&v), 0, sizeof v);
+            how = fit::taken;
+        }
+        if (how == fit::taken) add({row_id, v});
+        return how;
+    }
+
+    void add(const entry& row) {
+        if (latest.size == block && !put_aside()) return;
+        latest.push_back(row);
+    }
+
+    u64 count() const { return earlier.size() / sizeof(entry) + latest.size; }
+
+    bool build() override {
+        try {
+            if (sound && write()) return true;
+        } catch (const std::bad_alloc&) {
+            std::puts("mtr_import failed with bad_alloc exception.");
+        }
+        column_files::remove_new(column);
+        return false;
+    }
+
+    void keep() override { kept = true; }
+
+private:
+    static constexpr u64 block = (256 << 10) / sizeof(entry);
+
+    bool put_aside() {
+        sound = sound && earlier.append(latest.data, latest.size * sizeof(entry));
+        latest.size = 0;
+        return sound;
+    }
+
+    bool write() {
+        disk_adt::balanced_writer rows(column + ".dt.new", column + ".us.new", count(),
+                                       disk_adt::layout_of<entry>(true));
+        idx_builder<T> idx(column + ".ix.new", column + ".iu.new", !allow_repeat);
+        const auto take = [&](const adt::vector<entry>& some) {
+            for (const entry& row : some) {
+                if (!rows.put(row) || !idx.add(row)) return false;
+            }
+            return true;
+        };
+
+        adt::vector<entry> some;
+        some.resize(std::min(block, earlier.size() / sizeof(entry)));
+        for (u64 at = 0; at < earlier.size(); at += block * sizeof(entry)) {
+            if (!earlier.read(at, some.data, block * sizeof(entry)) || !take(some)) return false;
+        }
+        return take(latest) && rows.finish() && idx.build();
+    }
+
+    const adt::string::xstring column;
+    const bool allow_repeat;
+    adt::vector<entry> latest;
+    disk_adt::spool earlier;  // whole blocks
+    bool sound = true;
+    bool kept = false;
+};
+
+template <class T>
+bool field<T>::import_from(const adt::string::xstring& path) {
+    field_builder<T> content(column_path(), allow_repeat);
+    value_file<T> values(path);
+    for (entry row = {1, {}}; values.next(row.value); ++row.row_id) content.add(row);
+    return values.is_whole() && replace(content);
+}
+
+template <class T>
+bool field<T>::import_from(std::FILE* stream) {
+    adt::vector<entry> all;
+    for (entry row; std::fread(static_cast<void*>(&row), sizeof row, 1, stream) == 1;) {
+        all.push_back(row);
+    }
+    std::sort(all.begin(), all.end(), adt::key_less<entry>);
+
+    field_builder<T> content(column_path(), allow_repeat);
+    for (u64 i = 0; i < all.size; ++i) {
+        if (i && all[i].row_id == all[i - 1].row_id) return false;
+        content.add(all[i]);
+    }
+    return !std::ferror(stream) && replace(content);
+}
+
+template <class T>
+bool field<T>::replace(field_builder<T>& content) {
+    if (content.count() == 0) return true;
+    if (!content.build()) return false;
+    content.keep();
+    const adt::string::xstring column = column_path();
+    const bool replaced = disk_adt::swap_in(store(), column + ".dt.new", column + ".us.new") &&
+                          disk_adt::swap_in(*idx->store(), column + ".ix.new", column + ".iu.new");
+    reload();
+    return replaced;
+}
+
+}  // namespace vor::db::disk

@@ -1,0 +1,188 @@
+// The entries of the per-type tables for one type of values. tab_tables.h says what each does.
+
+#pragma once
+
+#include <mutex>
+
+#include "db/disk/field_bulk.h"
+#include "db/disk/tab_tables.h"
+
+namespace vor::db::disk {
+
+template <class T>
+struct tab_column_ops {
+    using column = field<T>;
+    using guard = std::unique_lock<std::shared_mutex>;
+
+    static column& of(tab_fd& fd) { return static_cast<column&>(*fd.field); }
+
+    static bool from(tab_fd& fd, disk_adt::journal& log, const fd_opt& opt, u16 cache_level) {
+        const guard lock(fd.lock);
+        fd.vi = column_type<T>::info;
+        fd.type = column_type<T>::index;
+        fd.field = column::open(log, fd.path, opt, cache_level);
+        return fd.field != nullptr;
+    }
+
+    static std::unique_ptr<column_builder> build(const adt::string::xstring& path,
+                                                 bool allow_repeat) {
+        return std::make_unique<field_builder<T>>(path, allow_repeat);
+    }
+
+    static tab_tables::stores stores(tab_fd& fd) {
+        return {&of(fd).store(), of(fd).by_value().store()};
+    }
+
+    static void reload(tab_fd& fd) {
+        const guard lock(fd.lock);
+        of(fd).reload();
+    }
+
+    static u64 size(tab_fd& fd) {
+        const guard lock(fd.lock);
+        return of(fd).size();
+    }
+
+    static bool insert(tab_fd& fd, const val& v) {
+        if (v.is_null()) return false;
+        const guard lock(fd.lock);
+        return of(fd).insert(static_cast<T>(v));
+    }
+
+    static bool undo_insert(tab_fd& fd) {
+        const guard lock(fd.lock);
+        return of(fd).undo_insert();
+    }
+
+    static bool update_by_id(tab_fd& fd, u64 id, const val& v) {
+        if (v.is_null()) return false;
+        const guard lock(fd.lock);
+        return of(fd).update(id, static_cast<T>(v));
+    }
+
+    static bool delete_by_id(tab_fd& fd, u64 id) {
+        const guard lock(fd.lock);
+        return of(fd).delete_by_id(id);
+    }
+
+    static bool reinsert(tab_fd& fd, u64 id, const val& v) {
+        if (v.is_null()) return false;
+        const guard lock(fd.lock);
+        return of(fd).reinsert({id, static_cast<T>(v)});
+    }
+
+    static bool select_by_id(tab_fd& fd, u64 id, val& out) {
+        const guard lock(fd.lock);
+        T v;
+        const bool found = of(fd).select_by_id(id, v);
+        out = val(v);
+        return found;
+    }
+
+    static u64 select_by_id_continous(tab_fd& fd, const row_order& rows, cell_at cell,
+                                      void* result) {
+        const guard lock(fd.lock);
+        return of(fd).select_by_id_continous(
+            rows, [=](u64 at, const T& v) { cell(result, at) = val(v); });
+    }
+
+    static bool sel_sfn(tab_fd& fd, op_type op, const val& a, const val& b, adt::vector<u64>& out) {
+        const guard lock(fd.lock);
+        adt::vector<u64> ids;
+        const bool found =
+            op >= op_type::nth || op == op_type::all
+                ? by_position(of(fd), op, static_cast<u64>(a), static_cast<u64>(b), ids)
+                : by_value(of(fd).by_value(), op, a, b, ids);
+        if (found) out.swap(ids);
+        return found;
+    }
+
+private:
+    static bool by_position(const column& c, op_type op, u64 a, u64 b, adt::vector<u64>& ids) {
+        switch (op) {
+            case op_type::all:
+                return c.select_all(ids);
+            case op_type::nth:
+                return c.select_nth(a, ids);
+            case op_type::first:
+                return c.select_first(ids);
+            case op_type::last:
+                return c.select_last(ids);
+            case op_type::range:
+                return c.select_range(a, b, ids);
+            case op_type::first_k:
+                return c.select_first_k(a, ids);
+            case op_type::last_k:
+                return c.select_last_k(a, ids);
+            default:
+                return false;
+        }
+    }
+
+    // The index says whether it held as many entries as asked for; a condition takes what there is.
+    static bool by_value(const index<T>& idx, op_type op, const val& a, const val& b,
+                         adt::vector<u64>& ids) {
+        adt::vector<field_sv<T>> found;
+        const T lo(a);
+        const T hi(b);
+        switch (op) {
+            case op_type::max_k:
+                idx.select_max_k(static_cast<u64>(a), found);
+                break;
+            case op_type::min_k:
+                idx.select_min_k(static_cast<u64>(a), found);
+                break;
+            case op_type::max:
+                idx.select_max_k(1, found);
+                break;
+            case op_type::min:
+                idx.select_min_k(1, found);
+                break;
+            case op_type::eq:
+                idx.select_eq(lo, found);
+                break;
+            case op_type::gt:
+                idx.select_gt(lo, found);
+                break;
+            case op_type::lt:
+                idx.select_lt(lo, found);
+                break;
+            case op_type::ge:
+                idx.select_ge(lo, found);
+                break;
+            case op_type::le:
+                idx.select_le(lo, found);
+                break;
+            case op_type::btw_lege:
+                idx.select_btw_lege(lo, hi, found);
+                break;
+            case op_type::btw_ltge:
+                idx.select_btw_ltge(lo, hi, found);
+                break;
+            case op_type::btw_legt:
+                idx.select_btw_legt(lo, hi, found);
+                break;
+            case op_type::btw_ltgt:
+                idx.select_btw_ltgt(lo, hi, found);
+                break;
+            default:
+                break;
+        }
+        ids.reserve_exact(found.size);
+        for (const auto& e : found) ids.push_back(e.row_id);
+        return ids.size;
+    }
+};
+
+// The value type with this index.
+template <u8 index>
+struct type_at;
+#define VOR_TYPE_AT(T, ...)                 \
+    template <>                             \
+    struct type_at<column_type<T>::index> { \
+        using type = T;                     \
+    };
+VOR_COLUMN_TYPES(VOR_TYPE_AT)
+#undef VOR_TYPE_AT
+
+}  // namespace vor::db::disk
