@@ -54,6 +54,44 @@ TEST(avl_t, a_given_sequence_gives_the_same_file) {
     EXPECT_EQ(tree.store().free_at(1), pos(0));
 }
 
+// Whether an entry is taken for one that is stored, {5, 42}: insert then refuses it, erase takes
+// the stored one out.
+template <class E, bool sized>
+void expect_same(E other, bool same) {
+    tree_files files;
+    avl_t<E, sized> tree(files.open(avl_t<E, sized>::rec_len), 2);
+    E stored;
+    stored.row_id = 5;
+    stored.value = 42;
+    ASSERT_TRUE(tree.insert(stored));
+    EXPECT_EQ(tree.insert(other), !same);
+    if (!same) {
+        EXPECT_TRUE(tree.erase(other));
+    }
+    EXPECT_EQ(tree.erase(other), same);
+    EXPECT_EQ(tree.root() == no_node, same);
+}
+
+TEST(avl_t, tells_entries_apart_by_the_order_of_its_kind) {
+    const struct {
+        u64 row;
+        i32 value;
+        bool in_rows, in_unique, in_repeat;
+    } cases[] = {
+        {5, 42, true, true, true},
+        {5, 43, true, false, false},
+        {6, 42, false, true, false},
+        {6, 43, false, false, false},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.row << ", " << c.value);
+        const field_sv<i32> e = {c.row, c.value};
+        expect_same<field_sv<i32>, true>(e, c.in_rows);
+        expect_same<idx_sv<i32>, false>({e}, c.in_unique);
+        expect_same<idx_rsv<i32>, false>({e}, c.in_repeat);
+    }
+}
+
 // ---- Random changes against a sorted set
 
 template <class T>

@@ -16,16 +16,21 @@
 namespace vor::disk_adt {
 
 struct tree_files {
-    temp_dir dir;
+    std::unique_ptr<temp_dir> own;
+    const temp_dir& dir;
     journal log;
 
-    tree_files() { EXPECT_TRUE(log.open(dir / "meta.undo.log")); }
+    tree_files() : own(new temp_dir), dir(*own) { open_log(); }
+    explicit tree_files(const temp_dir& dir) : dir(dir) { open_log(); }
 
     std::unique_ptr<node_store> open(u64 rec_len) {
         auto store = node_store::open_store(log, dir / "t.dt", dir / "t.us", rec_len);
         EXPECT_TRUE(store);
         return store;
     }
+
+private:
+    void open_log() { EXPECT_TRUE(log.open(dir / "meta.undo.log")); }
 };
 
 template <class E, bool sized>
@@ -36,7 +41,7 @@ public:
     // The entries in order.
     std::vector<E> entries;
 
-    testing::AssertionResult is_sound(bool slots_may_be_lost = false) {
+    testing::AssertionResult is_sound() {
         u64 size;
         height(tree.root(), no_node, size);
         for (u64 i = 1; i < entries.size(); ++i) {
@@ -44,7 +49,7 @@ public:
         }
         node_store& store = tree.store();
         for (u64 k = 0; k < store.free_count(); ++k) visit(store.free_at(k), "free");
-        if (seen.size() != store.slots() && !slots_may_be_lost) {
+        if (seen.size() != store.slots()) {
             fault << seen.size() << " of " << store.slots() << " slots accounted for; ";
         }
         const std::string text = fault.str();
