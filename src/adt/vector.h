@@ -6,7 +6,7 @@
 // - Growth goes to the requested size times B / A, whatever the old capacity: appending one by one
 //   gives the capacities 2, 6, 14, 30.
 // - resize(n, v) writes v from the old size up to the capacity.
-// - A value that is appended or filled in must not live in the same vector.
+// - The v of resize(n, v) must not live in the same vector.
 //
 // Fields are public and no index is checked.
 
@@ -81,8 +81,8 @@ public:
     }
 
     void push_back(const T& x) {
-        resize(size + 1);
-        data[size - 1] = x;
+        if (size == capacity) return push_back(T(x));  // x may lie in the block that goes
+        data[size++] = x;
     }
     void push_back(T&& x) {
         resize(size + 1);

@@ -118,6 +118,14 @@ TEST(vector, growth_moves_elements_that_can_be_moved) {
     EXPECT_EQ(v.capacity, 0u);
 }
 
+TEST(vector, appends_an_element_of_its_own) {
+    vector<xstring> v;
+    v.push_back("a text that is long enough");
+    while (v.size < 7) v.push_back(v[0]);
+    EXPECT_EQ(v[0], v[6]);
+    EXPECT_EQ(v[6].length, 26u);
+}
+
 TEST(vector, reserve_exact_takes_no_spare_and_other_ratios_hold) {
     vector<int> row;
     row.reserve_exact(5);
