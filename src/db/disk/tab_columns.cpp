@@ -139,10 +139,11 @@ bool tab::rename_fd(const xstring& from, const xstring& to) {
     const xstring new_path = path_of_column(to);
     close_column(from);
     column_files::remove(new_path);
-    bool done = column_files::rename(old_path, new_path);
-    if (done && !meta->rename(change.slot, to)) {
-        column_files::rename(new_path, old_path);
+    // The slot first: repair reads there under which name the files may be.
+    bool done = meta->rename(change.slot, to);
+    if (done && !column_files::rename(old_path, new_path)) {
         done = false;
+        (void)meta->rename(change.slot, from);
     }
     if (!change.finish()) done = false;
     complete = open_column(done ? to : from, def, last_id);

@@ -74,7 +74,8 @@ tab::tab(db& database, const xstring& name)
 
 tab::~tab() {
     close();
-    if (!registered) remove_tree(dir);
+    // An old catalogue may hold a table named after one of the database's own files.
+    if (!registered && usable_table_name(tab_name)) remove_tree(dir);
 }
 
 bool tab::is_open() const {

@@ -1,0 +1,349 @@
+// Columns and tables as a whole: which names they may have, adding, replacing, renaming and
+// dropping them, and what an interrupted change leaves behind.
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <optional>
+#include <set>
+
+#include "db/disk/tables.h"
+#include "temp_dir.h"
+
+namespace vor::db::disk {
+namespace {
+
+namespace fs = std::filesystem;
+
+class columns_test : public testing::Test {
+protected:
+    temp_dir dir;
+    std::optional<db> base{dir / "qdb"};
+    const std::string qdb = dir.path + "/qdb";
+
+    tab* reopen(const char* table) {
+        base.reset();
+        base.emplace(dir / "qdb");
+        return base->tab_of(table);
+    }
+
+    std::set<std::string> files(const std::string& below) const {
+        std::set<std::string> out;
+        for (const auto& entry : fs::recursive_directory_iterator(below)) {
+            out.insert(fs::relative(entry.path(), below).string());
+        }
+        return out;
+    }
+
+    static std::string read(const std::string& path, size_t from, size_t n) {
+        std::ifstream file(path, std::ios::binary);
+        file.seekg(std::streamoff(from));
+        std::string bytes(n, 0);
+        file.read(bytes.data(), std::streamsize(n));
+        bytes.resize(size_t(file.gcount()));
+        return bytes;
+    }
+    static void write(const std::string& path, size_t at, const std::string& bytes) {
+        std::fstream file(path, std::ios::binary | std::ios::in | std::ios::out);
+        file.seekp(std::streamoff(at));
+        file.write(bytes.data(), std::streamsize(bytes.size()));
+    }
+};
+
+TEST_F(columns_test, refuses_names_that_are_no_file_of_the_table) {
+    tab* table = make_table(*base, "t", "a i32");
+    ASSERT_TRUE(table);
+    const auto before = files(dir.path);
+    const std::string with_nul("a\0b", 3);
+    for (const std::string& name : {std::string(), std::string("../x"), std::string("x/y"),
+                                    with_nul, std::string(240, 'n')}) {
+        SCOPED_TRACE(name);
+        EXPECT_FALSE(table->add_column(text(name), column_type<i32>::info, {}));
+        EXPECT_FALSE(table->rename_fd("a", text(name)));
+    }
+    for (const std::string& name :
+         {std::string(), std::string("../x"), std::string("x/y"), with_nul, std::string("."),
+          std::string(".."), std::string("meta"), std::string("meta.undo.log"),
+          std::string("meta.undo.log.bak"), std::string(256, 'n'), std::string("t")}) {
+        SCOPED_TRACE(name);
+        EXPECT_FALSE(base->make_tab(text(name)));
+    }
+    EXPECT_EQ(files(dir.path), before);
+    EXPECT_TRUE(make_table(*base, std::string(255, 'n'), std::string(239, 'c') + " i32"));
+    EXPECT_TRUE(insert(*reopen(std::string(255, 'n').c_str()), "1"));
+}
+
+// A catalogue of old may name a table after the catalogue itself.
+TEST_F(columns_test, dropping_a_table_never_touches_the_catalogue) {
+    base.reset();
+    write(qdb + "/meta", 0, "meta");
+    testing::internal::CaptureStdout();
+    base.emplace(dir / "qdb");
+    testing::internal::GetCapturedStdout();
+    ASSERT_TRUE(base->is_open());
+    EXPECT_TRUE(base->drop_tab("meta"));
+    EXPECT_TRUE(make_table(*base, "t", "a i32"));
+    EXPECT_TRUE(reopen("t"));
+}
+
+TEST_F(columns_test, fills_a_new_column) {
+    const struct {
+        const char* column;
+        u64 rows;
+        const char* last;  // its cell in the last row; null: refused
+        const char* next;  // a row that can be inserted then
+    } cases[] = {
+        {"c i32", 3, "0", "1 0"},
+        {"c i32!", 3, "2", "1 3"},
+        {"c string04!", 3, "2", "1 3"},
+        {"c i08!", 256, "-1", nullptr},
+        {"c u08!", 257, nullptr, "1"},
+        {"c date", 2, "2020-10-16", "1 2020-10-16"},
+        {"c date!", 2, nullptr, "1"},
+        {"c double!", 3, "2.00000000000000000", "1 3"},
+        {"c time!", 1, "17:34:36", "1 17:34:37"},
+        {"A string08", 2, "", "x 1"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.column) + " " + std::to_string(c.rows));
+        tab* table = make_table(*base, "t", "b i32");
+        for (u64 i = 0; i < c.rows + 2; ++i) ASSERT_TRUE(insert(*table, "7"));
+        table->del(ids({1, c.rows + 2}));
+        const auto before = files(qdb);
+        EXPECT_EQ(add_columns(*table, c.column), c.last != nullptr);
+        EXPECT_EQ(table->cols(), c.last ? 2 : 1);
+        if (c.last) {
+            dataset rows;
+            ASSERT_TRUE(table->select_all_from_id(ids({c.rows + 1}), rows));
+            EXPECT_EQ(str(val::as_str(rows.at(0, c.column[0] == 'A' ? 0 : 1))), c.last);
+        } else {
+            EXPECT_EQ(files(qdb), before);
+        }
+        EXPECT_EQ(table->now_id(), c.rows + 2);
+        EXPECT_EQ(c.next && insert(*table, c.next), c.next != nullptr);
+        EXPECT_EQ(faults(*table), "");
+        EXPECT_EQ(faults(*reopen("t")), "");
+        base->drop_tab("t");
+    }
+}
+
+TEST_F(columns_test, takes_the_cells_of_a_result_set) {
+    dataset set;
+    set.resize(2, 2);
+    set.at(0, 0) = val(i64(-2));
+    set.at(1, 0) = val(u8(6));
+    set.at(0, 1) = val::fs_from_str("y", 1);
+    std::unique_ptr<tab> made = base->make_tab("r");
+    EXPECT_TRUE(made->add_column("twice", column_type<i64>::info, set, 0));
+    EXPECT_FALSE(made->add_column("text", column_type<fs_str<8>>::info, set, 1));
+    set.at(1, 1) = val::fs_from_str("x", 1);
+    EXPECT_TRUE(made->add_column("text", column_type<fs_str<8>>::info, set, 1));
+    EXPECT_TRUE(base->insert_tab(std::move(made)));
+    EXPECT_EQ(show(*base->tab_of("r")), "1:y,-2 2:x,6");
+    EXPECT_EQ(faults(*reopen("r")), "");
+}
+
+TEST_F(columns_test, replaces_renames_and_drops) {
+    tab* table = make_table(*base, "t", "a i32 b string08!");
+    for (const char* row : {"1 x", "2 y", "3 z"}) ASSERT_TRUE(insert(*table, row));
+    table->del(ids({3}));
+
+    EXPECT_FALSE(table->alter_fd("b", column_type<date>::info, {}));
+    EXPECT_FALSE(table->alter_fd("c", column_type<i32>::info, {}));
+    EXPECT_EQ(show(*table), "1:1,x 2:2,y");
+    EXPECT_TRUE(table->alter_fd("a", column_type<u64>::info, {}));
+    EXPECT_EQ(show(*table), "1:0,x 2:1,y");
+    EXPECT_TRUE(insert(*table, "7 v"));
+    EXPECT_EQ(show(*table), "1:0,x 2:1,y 4:7,v");
+
+    EXPECT_FALSE(table->rename_fd("a", "b"));
+    EXPECT_FALSE(table->rename_fd("c", "d"));
+    EXPECT_TRUE(table->rename_fd("a", "c"));
+    EXPECT_EQ(show(*table), "1:x,0 2:y,1 4:v,7");
+    EXPECT_TRUE(insert(*table, "w 8"));
+    table = reopen("t");
+    EXPECT_EQ(show(*table), "1:x,0 2:y,1 4:v,7 5:w,8");
+    EXPECT_EQ(faults(*table), "");
+
+    EXPECT_FALSE(table->drop_fd("a"));
+    EXPECT_TRUE(table->drop_fd("b"));
+    EXPECT_TRUE(table->drop_fd("c"));
+    EXPECT_EQ(table->cols(), 0);
+    EXPECT_EQ(files(qdb + "/t"), (std::set<std::string>{"meta", "meta.undo.log"}));
+    EXPECT_TRUE(base->drop_tab("t"));
+    EXPECT_FALSE(base->drop_tab("t"));
+    EXPECT_FALSE(fs::exists(qdb + "/t"));
+}
+
+TEST_F(columns_test, describes_itself) {
+    tab* table = make_table(*base, "t", "b i32 a string16!");
+    dataset info;
+    EXPECT_TRUE(table->fields_info(info));
+    std::string shown;
+    for (const dataset::row& row : info.lines) {
+        for (const val& v : row.values) shown += str(v.text()) + " ";
+    }
+    EXPECT_EQ(shown, "a string16 No b i32 Yes ");
+    val_info type;
+    EXPECT_TRUE(table->vi_of("__id", type));
+    EXPECT_EQ(type, column_type<u64>::info);
+    EXPECT_TRUE(table->is_exists_field("__id"));
+    EXPECT_FALSE(table->is_exists_field("__idx"));
+    EXPECT_FALSE(table->vi_of("c", type));
+}
+
+TEST_F(columns_test, keeps_the_catalogue_format) {
+    EXPECT_EQ(fs::file_size(qdb + "/meta"), 4096 * 256);
+    tab* table = make_table(*base, "t", "n i32");
+    ASSERT_TRUE(table->add_column("s", column_type<fs_str<32>>::info, {.allow_inc = true}));
+    EXPECT_EQ(read(qdb + "/meta", 0, 3), std::string("t\0\0", 3));
+    EXPECT_EQ(fs::file_size(qdb + "/t/meta"), 4096 * 282);
+    const std::string name(254, 0);
+    EXPECT_EQ(read(qdb + "/t/meta", 0, 282), "n" + name + '\0' +
+                                                 std::string("\2\0\0\1\0\0\0\0\0\0", 10) +
+                                                 std::string(8, 0) + '\1' + std::string(7, 0));
+    EXPECT_EQ(read(qdb + "/t/meta", 282, 282),
+              "s" + name + '\0' + std::string("\7\2\2\0\1\0", 6) + std::string(20, 0));
+    // A rename leaves its record behind, finished.
+    ASSERT_TRUE(table->rename_fd("s", "r"));
+    EXPECT_EQ(read(qdb + "/t/meta.undo.log", 0, 13), std::string("\0\0\0\1\0\0\0\0\0\0\0s\0", 13));
+}
+
+// The record that a killed process left, and what the next opening makes of it.
+TEST_F(columns_test, repairs_what_was_interrupted) {
+    const auto record = [](char op, u64 slot, const std::string& name, const std::string& details) {
+        std::string bytes(293, 0);
+        bytes.replace(0, 3, 3, op);
+        std::memcpy(bytes.data() + 3, &slot, sizeof slot);
+        bytes.replace(11, name.size(), name);
+        bytes.replace(267, details.size(), details);
+        return bytes;
+    };
+    const std::string i32_unique("\2\0\0\0\0\0\0\0\0\0", 10);
+    const struct {
+        const char* what;
+        std::string log;
+        std::function<void(const std::string&)>
+            half;  // what had been done, in the table's directory
+        const char* after;
+    } cases[] = {
+        {"add: the slot is written", record(1, 1, "", ""), {}, "1:1"},
+        {"rename: the slot and two files are renamed", record(2, 1, "b", ""),
+         [](const std::string& t) {
+             write(t + "/meta", 282, "c");
+             fs::rename(t + "/b.dt", t + "/c.dt");
+             fs::rename(t + "/b.us", t + "/c.us");
+         },
+         "1:1,x"},
+        {"drop: the slot is free", record(3, 1, "b", ""),
+         [](const std::string& t) { write(t + "/meta", 282, std::string(256, 0)); }, "1:1"},
+        {"modify: the old files wait aside", record(4, 0, "", i32_unique),
+         [](const std::string& t) {
+             write(t + "/meta", 256, std::string("\3\1\0", 3));
+             for (const char* file : {"/a.dt", "/a.us", "/a.ix", "/a.iu"}) {
+                 fs::rename(t + file, t + file + ".will_delete");
+             }
+             fs::copy_file(t + "/a.us.will_delete", t + "/a.us");
+         },
+         "1:1,x"},
+        {"a record without a slot", record(3, ~u64{0}, "b", ""), {}, "1:1,x"},
+        {"a torn record", "\1\1\2", {}, "1:1,x"},
+        {"a copy of an old record", std::string(3, 0),
+         [](const std::string& t) { std::ofstream(t + "/meta.undo.log.bak") << "\3\3\3"; },
+         "1:1,x"},
+        {"files that were built and not used", std::string(3, 0),
+         [](const std::string& t) {
+             fs::copy_file(t + "/b.us", t + "/a.us.new");
+             fs::copy_file(t + "/b.dt", t + "/b.dt.will_delete");
+         },
+         "1:1,x"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        tab* table = make_table(*base, "t", "a i32! b string08");
+        ASSERT_TRUE(insert(*table, "1 x"));
+        base.reset();
+        write(qdb + "/t/meta.undo.log", 0, c.log);
+        if (c.half) c.half(qdb + "/t");
+        table = reopen("t");
+        ASSERT_TRUE(table);
+        EXPECT_EQ(show(*table), c.after);
+        EXPECT_EQ(faults(*table), "");
+        EXPECT_TRUE(insert(*table, table->cols() == 1 ? "2" : "2 y"));
+        const std::string op = read(qdb + "/t/meta.undo.log", 0, 3);
+        EXPECT_FALSE(op[0] && op[0] == op[1] && op[1] == op[2]);
+        for (const std::string& file : files(qdb + "/t")) {
+            EXPECT_FALSE(file.ends_with(".bak") || file.ends_with(".new") ||
+                         file.ends_with(".will_delete"))
+                << file;
+        }
+        // Nothing of an earlier column shows up in a new one of its name.
+        if (table->cols() == 1) {
+            EXPECT_TRUE(add_columns(*table, "b u08"));
+            EXPECT_EQ(show(*table), "1:1,0 2:2,0");
+        }
+        base->drop_tab("t");
+    }
+}
+
+TEST_F(columns_test, a_new_table_ignores_what_an_old_one_left) {
+    ASSERT_TRUE(make_table(*base, "t", "a i32"));
+    ASSERT_TRUE(insert(*base->tab_of("t"), "1"));
+    base.reset();
+    write(qdb + "/meta", 0, std::string(1, 0));
+    ASSERT_FALSE(reopen("t"));
+    tab* table = make_table(*base, "t", "b i32");
+    EXPECT_EQ(table->cols(), 1);
+    EXPECT_EQ(table->rows(), 0);
+    // A table that is never registered leaves nothing.
+    base->make_tab("u");
+    EXPECT_FALSE(fs::exists(qdb + "/u"));
+}
+
+TEST_F(columns_test, rebuilds_a_lost_index) {
+    tab* table = make_table(*base, "t", "a i32 b string08!");
+    for (const char* row : {"5 x", "5 y", "1 z"}) ASSERT_TRUE(insert(*table, row));
+    base.reset();
+    fs::remove(qdb + "/t/a.ix");
+    fs::remove(qdb + "/t/b.ix");
+    EXPECT_EQ(faults(*reopen("t")), "");
+}
+
+TEST_F(columns_test, one_database_object_at_a_time) {
+    testing::internal::CaptureStdout();
+    db second(dir / "qdb");
+    EXPECT_NE(testing::internal::GetCapturedStdout(), "");
+    EXPECT_FALSE(second.is_open());
+    EXPECT_FALSE(second.make_tab("t"));
+    EXPECT_TRUE(make_table(*base, "t", "a i32"));
+}
+
+TEST_F(columns_test, never_hides_tables_behind_a_new_catalogue) {
+    ASSERT_TRUE(make_table(*base, "t", "a i32"));
+    base.reset();
+    fs::remove(qdb + "/meta");
+    testing::internal::CaptureStdout();
+    base.emplace(dir / "qdb");
+    EXPECT_NE(testing::internal::GetCapturedStdout(), "");
+    EXPECT_FALSE(base->is_open());
+    EXPECT_FALSE(fs::exists(qdb + "/meta"));
+}
+
+TEST_F(columns_test, exchanges_two_databases) {
+    ASSERT_TRUE(insert(*make_table(*base, "old", "a i32"), "1"));
+    {
+        db fresh(dir / "qdb.restore");
+        ASSERT_TRUE(insert(*make_table(fresh, "new", "b i32"), "2"));
+        EXPECT_TRUE(base->exchange_with(fresh));
+        EXPECT_FALSE(fresh.is_open());
+    }
+    EXPECT_FALSE(base->tab_of("old"));
+    EXPECT_EQ(show(*base->tab_of("new")), "1:2");
+    EXPECT_TRUE(insert(*base->tab_of("new"), "3"));
+    EXPECT_EQ(show(*reopen("new")), "1:2 2:3");
+    EXPECT_EQ(show(*db(dir / "qdb.restore").tab_of("old")), "1:1");
+}
+
+}  // namespace
+}  // namespace vor::db::disk
