@@ -1,0 +1,21 @@
+// The part of a statement that names a file: as csv split by ";" path += "a.csv"
+
+#pragma once
+
+#include "adt/xstring.h"
+#include "db/sql/tree.h"
+
+namespace vor::db::sql {
+
+struct file_clause {
+    explicit file_clause(const node& statement);
+
+    adt::string::xstring
+        path;  // empty when the statement gives none, or an empty separator: refuse
+    adt::string::xstring separator = ",";
+    bool hex = false;      // csvs: texts as hexadecimal digits
+    bool big = false;      // big_csv
+    bool replace = false;  // +=: an existing file may go
+};
+
+}  // namespace vor::db::sql

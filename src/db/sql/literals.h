@@ -1,0 +1,38 @@
+// What names and literals of a statement stand for.
+//
+//   5  0x1f  0b101        u64; with u1, u2, u4 or u8 behind it an integer of that many bytes
+//   1.5  2e3  1.5f        double; float
+//   true  'x'             u8 1; a text of one character
+//   "ab" "c"  @"(raw)"    texts; pieces side by side are one text
+//   name  [any name]      table and column names
+//
+// Escapes in texts and in [ ]: \" \' \\ \a \b \f \n \r \t \v, \x41 (a byte), \u00e9 and \U0001f600
+// (a character, as UTF-8).
+
+#pragma once
+
+#include "adt/xstring.h"
+#include "db/sql/tree.h"
+#include "db/val.h"
+
+namespace vor::db::sql {
+
+using adt::string::xstring;
+using adt::string::xstring_view;
+
+// A text with its escapes replaced.
+xstring from_bs(const xstring_view& text);
+
+// The name in a table_name, field_name or field node.
+xstring fot_name(const node& name);
+
+// The text of a string node.
+xstring eval_str(const node& string);
+
+// The value of a constant node.
+disk::val eval_constant(const node& constant);
+
+// The decimal number of a uint_dec node, for positions and counts. It wraps at 2^32.
+u64 eval_count(const node& digits);
+
+}  // namespace vor::db::sql

@@ -1,0 +1,51 @@
+// All locks of one statement, taken once, before it runs. Evaluators lock nothing.
+//
+// They nest in this order:
+//   1. sql::tmt: exclusive for atom_exec and for what closes or replaces the files of columns,
+//      shared for everything else;
+//   2. the database's: exclusive to create or drop a table and for a backup, shared for everything
+//      else;
+//   3. the tables', in the order of their names: exclusive for the one that the statement changes,
+//      shared for those it reads. None when 1 or 2 is exclusive: nobody else is in there.
+//   (4. the columns': the table operations take these themselves.)
+
+#pragma once
+
+#include <mutex>
+#include <shared_mutex>
+
+#include "adt/vector.h"
+#include "db/disk/db.h"
+#include "db/sql/tree.h"
+
+namespace vor::db::sql {
+
+enum class access : u8 {
+    refused,    // no such statement, or an into where no table can be made
+    none,       // takes locks itself, for each statement that it runs
+    read,       // its tables shared
+    change,     // its first table exclusive, those of nested selects shared
+    catalogue,  // the database exclusive
+    alone,      // tmt exclusive
+};
+
+access access_of(const node& statement);
+
+class statement_locks {
+public:
+    statement_locks(disk::db& database, const node& statement, access needs);
+
+private:
+    using shared = std::shared_lock<std::shared_mutex>;
+    using exclusive = std::unique_lock<std::shared_mutex>;
+
+    // Released from the last to the first.
+    shared running;
+    exclusive alone;
+    shared using_database;
+    exclusive changing_database;
+    adt::vector<shared> reading;
+    exclusive changing;
+};
+
+}  // namespace vor::db::sql
