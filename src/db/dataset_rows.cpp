@@ -25,6 +25,23 @@ void keep(adt::vector<row>& lines, u64 from, u64 n) {
     lines.size = n;
 }
 
+// Row i becomes the one that stood at positions[i]. In place: a second array of rows costs more
+// than the moves.
+void permute(adt::vector<row>& lines, adt::vector<u64> positions) {
+    for (u64 start = 0; start < lines.size; ++start) {
+        if (positions[start] == start) continue;
+        row first = std::move(lines[start]);
+        u64 to = start;
+        while (positions[to] != start) {
+            const u64 from = std::exchange(positions[to], to);
+            lines[to] = std::move(lines[from]);
+            to = from;
+        }
+        positions[to] = to;
+        lines[to] = std::move(first);
+    }
+}
+
 }  // namespace
 
 bool dataset::order_by(const adt::vector<xstring>& keys) {
@@ -40,12 +57,7 @@ bool dataset::order_by(const adt::vector<u64>& keys) {
     cells.reserve_exact(rows() * keys.size);
     for (const row& line : lines)
         for (const u64 key : keys) cells.push_back(&line.values[key]);
-    const adt::vector<u64> positions = ascending(cells, rows());
-
-    adt::vector<row> sorted;
-    sorted.reserve_exact(rows());
-    for (const u64 position : positions) sorted.push_back(std::move(lines[position]));
-    lines.swap(sorted);
+    permute(lines, ascending(cells, rows()));
     return true;
 }
 
@@ -145,22 +157,32 @@ bool dataset::join_h(const xstring_view& f1, const xstring_view& f2, const datas
     const u64 mine = index_of(f1), theirs = other.index_of(f2);
     if (mine == npos || theirs == npos) return false;
 
-    // The other set's rows by key. Equal keys stand in reverse, so the last of a run comes first.
-    adt::vector<const val*> cells;
-    cells.reserve_exact(other.rows());
-    for (const row& line : other.lines) cells.push_back(&line.values[theirs]);
-    const adt::vector<u64> by_key = ascending(cells, other.rows());
+    // Both sides by key, side by side. Equal keys stand in reverse: the first row ends its run.
+    const auto key_cells = [](const dataset& set, u64 key) {
+        adt::vector<const val*> cells;
+        cells.reserve_exact(set.rows());
+        for (const row& line : set.lines) cells.push_back(&line.values[key]);
+        return cells;
+    };
+    const adt::vector<const val*> left = key_cells(*this, mine), right = key_cells(other, theirs);
+    const adt::vector<u64> right_order = ascending(right, right.size);
+    adt::vector<u64> partners;
+    partners.resize(left.size);
+    u64 at = 0;
+    for (const u64 i : ascending(left, left.size)) {
+        const auto compare = [&](u64 n) {
+            return adt::order<val>::cmp(*right[right_order[n]], *left[i]);
+        };
+        while (at + 1 < right.size && compare(at + 1) <= 0) ++at;
+        const bool found = at < right.size && !left[i]->is_null() && compare(at) == 0;
+        partners[i] = found ? right_order[at] : npos;
+    }
 
     u64 kept = 0;
-    for (row& line : lines) {
-        const val& key = line.values[mine];
-        if (key.is_null()) continue;
-        const u64* end = std::upper_bound(
-            by_key.begin(), by_key.end(), key,
-            [&](const val& k, u64 at) { return adt::order<val>::cmp(k, *cells[at]) < 0; });
-        if (end == by_key.begin() || adt::order<val>::cmp(*cells[end[-1]], key) != 0) continue;
-        line.expand(other.lines[end[-1]]);
-        if (&lines[kept] != &line) std::swap(lines[kept], line);
+    for (u64 i = 0; i < rows(); ++i) {
+        if (partners[i] == npos) continue;
+        lines[i].expand(other.lines[partners[i]]);
+        if (kept != i) std::swap(lines[kept], lines[i]);
         ++kept;
     }
     lines.size = kept;

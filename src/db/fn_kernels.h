@@ -41,8 +41,11 @@ inline bool count(val_info v) {  // of rows, or a position
 }
 }  // namespace kind
 
-// True when there is one argument for each kind, none is empty and all are of their kind. For a
-// wrong kind it prints the refusal; without a name it stays silent.
+// Prints that the function doesn't take these kinds; false.
+bool refuse(const char* name);
+
+// True when there is one argument for each kind, none is empty and all are of their kind. A
+// wrong kind is refused under that name, or silently without one.
 bool takes(const fn_args& args, std::initializer_list<fn_kind> kinds, const char* name = nullptr);
 
 // One row for each row of the longest argument: f gets a value of each of the N arguments.
