@@ -56,28 +56,28 @@ bool replay(const file_map& log, u64 payload_len, rec_file& data) {
 
 bool undo_log::recover(const xstring& data_path, u64 payload_len) {
     const xstring log_path = data_path + ".undo.log", backup = log_path + ".bak";
-    if (file_exists(backup)) {
-        const char* gap =
-            payload_len == 8 ? " " : "  ";  // free-slot files have always had one blank
+    const bool interrupted = file_exists(backup);
+    if (interrupted) {
+        const char* gap = payload_len == 8 ? " " : "  ";  // free-slot files always had one blank
         printf(
             "%s%sbackup file is exists, last undo operation is not succefull, will restore it to "
             "log.\n",
             backup.data, gap);
         fflush(stdout);
-    } else if (!file_exists(log_path)) {
-        return true;
-    } else if (::rename(log_path.data, backup.data) != 0) {
-        return report_errno(log_path);
     }
-    {
-        rec_file log, data;
-        if (!log.open(backup, rec_file::mode::existing)) return report_errno(backup);
-        if (!data.open(data_path, rec_file::mode::existing)) return report_errno(data_path);
-        const file_map entries(log);
-        if (!entries.is_whole()) return report_errno(backup);
-        if (!replay(entries, payload_len, data)) return report_errno(data_path);
+    rec_file log;
+    if (!log.open(interrupted ? backup : log_path, rec_file::mode::existing))
+        return errno == ENOENT || report_errno(log_path);
+    if (!interrupted) {
+        if (!log.length()) return true;
+        if (::rename(log_path.data, backup.data) != 0) return report_errno(log_path);
     }
-    // The log beside a backup is older than it or a part of it.
+    rec_file data;
+    if (!data.open(data_path, rec_file::mode::existing)) return report_errno(data_path);
+    const file_map entries(log);
+    if (!entries.is_whole()) return report_errno(backup);
+    if (!replay(entries, payload_len, data)) return report_errno(data_path);
+    // A log beside the backup is older than it, or a part of it.
     if (::unlink(log_path.data) != 0 && errno != ENOENT) return report_errno(log_path);
     return ::unlink(backup.data) == 0 || report_errno(backup);
 }

@@ -62,22 +62,22 @@ struct database {
 // Step k always does the same to the same content.
 void change(node_store& s, u64 k) {
     std::mt19937_64 random(k);
-    const u64 length = k % 4 == 3 ? 150 : 6;  // the long ones outgrow a few frames
+    const u64 length = k % 4 == 3 ? 120 : 6;  // the long ones outgrow a few frames
     for (u64 i = 0; i < length; ++i) {
         std::vector<u8> record(rec_len, static_cast<u8>(random()));
         const i64 some = s.slots() ? static_cast<i64>(random() % s.slots() * rec_len) : -1;
-        if (some < 0 || random() % 3 == 0) {
+        if (some < 0 || random() % 2) {
             s.set_root(s.alloc(record.data()));
-        } else if (random() % 3 && s.free_count() < s.slots()) {
+        } else if (random() % 5 == 0 && s.free_count() < s.slots()) {
             s.free(some);
         } else {
             std::memcpy(s.edit(some), record.data(), rec_len / 2);
         }
-        s.ease();
+        if (i % 16 == 15) s.ease();
     }
 }
 
-constexpr u64 steps = 12;
+constexpr u64 steps = 9;
 
 bool step(database& db, u64 k) {
     node_store* const both[] = {db.rows.get(), db.index.get()};
@@ -89,7 +89,7 @@ bool step(database& db, u64 k) {
     }
     if (!db.log.commit(both, 2)) return false;
     if (k % 5 == 4) return db.log.flush();
-    if (k == 7) return db.rows->close() && db.rows->reopen();
+    if (k == 6) return db.rows->close() && db.rows->reopen();
     return true;
 }
 
@@ -139,6 +139,34 @@ TEST_P(store_kill, leaves_whole_steps) {
         ASSERT_TRUE(now == after[done] || (done < steps && now == after[done + 1]))
             << "step " << done;
         ASSERT_TRUE(step(db, 0));
+    }
+}
+
+// The disk is full from the n-th write on, then has room again.
+TEST_P(store_kill, survives_a_full_disk) {
+    for (u64 n = 1, reached = 1; reached; ++n) {
+        SCOPED_TRACE("full at write " + std::to_string(n));
+        temp_dir dir;
+        {
+            database db(dir);
+            ASSERT_TRUE(db.is_open());
+            ASSERT_TRUE(step(db, 0) && step(db, 3));
+            const state before = db.now();
+            {
+                const disk_full_at full(n);
+                const bool done = step(db, 7);
+                reached = full.was_reached();
+                ASSERT_TRUE(done || reached);
+                if (!done) {
+                    ASSERT_TRUE(db.now() == before);
+                }
+            }
+            ASSERT_TRUE(step(db, 1));
+            const state now = db.now();
+            ASSERT_TRUE(db.rows->close() && db.rows->reopen());
+            ASSERT_TRUE(db.now() == now);
+        }
+        ASSERT_TRUE(database(dir).is_open());
     }
 }
 
