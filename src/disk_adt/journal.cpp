@@ -266,17 +266,16 @@ bool journal::close() {
 
 // ---- The stores
 
-bool journal::enter(node_store* store) {
+bool journal::admits(const xstring& file) const {
+    if (!is_open()) return report(path, "not open");
+    if (stuck) return report(file, "earlier changes wait until the database is opened anew");
+    return (file.length > dir_len && memcmp(file.data, path.data, dir_len) == 0) ||
+           report(file, "not in the directory of the journal");
+}
+
+void journal::enter(node_store* store) {
     const std::lock_guard hold(lock);
-    if (stuck)
-        return report(store->data_path(),
-                      "earlier changes wait for the database to be opened anew");
-    for (const xstring* file_path : {&store->data_path(), &store->free_path()}) {
-        if (file_path->length <= dir_len || memcmp(file_path->data, path.data, dir_len) != 0)
-            return report(*file_path, "not in the directory of the journal");
-    }
     stores.push_back(store);
-    return true;
 }
 
 void journal::leave(node_store* store) {

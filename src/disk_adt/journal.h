@@ -78,7 +78,8 @@ private:
     bool redo();
     bool redo_section(reader& section, adt::vector<target>& files);
     bool begin_anew();
-    bool enter(node_store* store);
+    bool admits(const adt::string::xstring& file) const;  // a store's
+    void enter(node_store* store);
     void leave(node_store* store);
 
     std::mutex lock;

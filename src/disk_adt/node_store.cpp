@@ -26,14 +26,15 @@ std::unique_ptr<node_store> node_store::open_store(journal& log, const xstring& 
 
 bool node_store::reopen() {
     if (is_open()) return true;
+    if (!log.admits(data_path()) || !log.admits(free_path())) return false;
     // An old stack must never stand beside a new tree: it is emptied first.
     const bool new_tree = !file_exists(data_path());
     if (!slots_left.open(new_tree || !file_exists(free_path()))) return false;
-    if (!records.open(new_tree) || !log.enter(this)) {
-        records.close();
+    if (!records.open(new_tree)) {
         slots_left.close();
         return false;
     }
+    log.enter(this);
     // A stack that was cut short holds fewer positions than it says.
     slots_left.set_head(std::min(slots_left.head(), slots_left.end() / slot_len));
     slots_left.settle();

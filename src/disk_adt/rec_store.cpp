@@ -101,6 +101,10 @@ void rec_store::close() {
 // ---- Frames
 
 bool rec_store::load(u64 b) {
+    if (!is_open()) {
+        fail();
+        return false;
+    }
     u8* frame = frame_pool::take();
     const i64 got = file.read(head_len + b * block_len, frame, block_len);
     if (got < 0) {
