@@ -32,9 +32,9 @@ void dataset::col::add(u64 id, val value) {
 }
 
 const val& dataset::col::val_at(u64 i) const {
+    if (values.size) return values[i < values.size ? i : values.size - 1];
     static const val null;
-    if (values.size == 0) return null;
-    return values[i < values.size ? i : values.size - 1];
+    return null;
 }
 
 u64 dataset::col::id_at(u64 i) const {

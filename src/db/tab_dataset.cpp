@@ -81,6 +81,41 @@ val_info mixed_type(const dataset& set, u64 col) {
     return string256;
 }
 
+// What the writer has to know of a column.
+struct column_plan {
+    val_info type;
+    bool mixed = false;
+    u64 nulls = 0;
+    u64 text = 0;  // bytes of its texts
+};
+
+// One pass over the rows, which lie scattered in memory.
+adt::vector<column_plan> plans_of(const dataset& set) {
+    adt::vector<column_plan> plans;
+    if (set.empty()) return plans;
+    plans.resize(set.cols());
+    for (const dataset::row& line : set.lines) {
+        for (u64 c = 0; c < plans.size; ++c) {
+            const val& v = line.values[c];
+            column_plan& plan = plans[c];
+            plan.nulls += v.is_null();
+            plan.text += v.text().length;
+            if (v.is_null() || v.info() == plan.type) continue;
+            plan.mixed |= plan.type.is_valid();
+            plan.type = v.info();
+        }
+    }
+    for (u64 c = 0; c < plans.size; ++c) {
+        column_plan& plan = plans[c];
+        if (!plan.mixed) continue;
+        plan.type = mixed_type(set, c);
+        plan.text = 0;
+        for (const dataset::row& line : set.lines)
+            plan.text += val::val_x2val(line.values[c], plan.type).text().length;
+    }
+    return plans;
+}
+
 class writer {
 public:
     writer(xstring& out, u64 size) : out(out), at(out.length) { out.resize(at + size); }
@@ -95,11 +130,16 @@ public:
         at += s.length;
     }
     void cell(const val& v, const val_info& type) {
-        const xstring_view s = v.bytes();
-        if (type.is_string()) number(s.length, 2);
-        bytes(s);
+        if (v.is_null()) {
+            at += width_of(type);  // resize left zeros
+        } else if (v.info() == type) {
+            const xstring_view s = v.bytes();
+            if (type.is_string()) number(s.length, 2);
+            bytes(s);
+        } else {
+            cell(val::val_x2val(v, type), type);
+        }
     }
-    void zero(u64 width) { at += width; }  // resize left zeros
 
 private:
     xstring& out;
@@ -201,29 +241,15 @@ val_info dataset::common_type(u64 col) const {
 void dataset::as_string(xstring& out) const {
     if (cols() == 0) return;
 
-    u64 size = 16;
+    const adt::vector<column_plan> plans = plans_of(*this);
+    u64 size = 16, nulls = 0;
     for (const xstring& name : names) size += 8 + name.length;
-    adt::vector<val_info> types;
-    adt::vector<u64> nulls;
-    if (!empty()) {
-        u64 row_size = 8;
-        for (u64 i = 0; i < cols(); ++i) {
-            types.push_back(common_type(i));
-            row_size += width_of(types[i]);
-        }
-        size += cols() * val_info::as_str_size() + rows() * row_size;
+    size += 8 * rows();
+    for (const column_plan& plan : plans) {
+        size += val_info::as_str_size() + rows() * width_of(plan.type) + plan.text;
+        if (plan.type.is_valid()) nulls += plan.nulls;
     }
-    for (u64 r = 0; r < rows(); ++r) {
-        for (u64 c = 0; c < types.size; ++c) {
-            const val& v = lines[r].values[c];
-            if (!types[c].is_valid()) continue;
-            if (v.is_null())
-                nulls.push_back(r * cols() + c);
-            else if (types[c].is_string())
-                size += v.info().is_string() ? v.text().length : string256.max_text();
-        }
-    }
-    if (nulls.size) size += 8 * (nulls.size + 1);
+    if (nulls) size += 8 * (nulls + 1);
 
     writer to(out, size);
     to.number(cols());
@@ -232,21 +258,16 @@ void dataset::as_string(xstring& out) const {
         to.bytes(name);
     }
     to.number(rows());
-    for (const val_info& type : types) to.bytes(type.as_str());
+    for (const column_plan& plan : plans) to.bytes(plan.type.as_str());
     for (const row& line : lines) {
         to.number(line.id);
-        for (u64 c = 0; c < types.size; ++c) {
-            const val& v = line.values[c];
-            if (v.is_null())
-                to.zero(width_of(types[c]));
-            else if (v.info() == types[c])
-                to.cell(v, types[c]);
-            else
-                to.cell(val::val_x2val(v, types[c]), types[c]);
-        }
+        for (u64 c = 0; c < cols(); ++c) to.cell(line.values[c], plans[c].type);
     }
-    if (nulls.size) to.number(nulls.size);
-    for (const u64 position : nulls) to.number(position);
+    if (nulls == 0) return;
+    to.number(nulls);
+    for (u64 r = 0; r < rows(); ++r)
+        for (u64 c = 0; c < cols(); ++c)
+            if (plans[c].type.is_valid() && lines[r].values[c].is_null()) to.number(r * cols() + c);
 }
 
 bool dataset::from_string(const xstring_view& in) {
