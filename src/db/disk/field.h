@@ -233,17 +233,35 @@ template <class T>
 bool field<T>::select_by_id(u64 id, T& v) const {
     const i64 node = disk_adt::find_node(rows, id);
     v = disk_adt::entry_at(rows, node).value;
+    store().ease();
     return node != disk_adt::no_node;
 }
 
 template <class T>
 template <class sink>
 u64 field<T>::select_by_id_continous(const row_order& wanted, sink put) const {
+    // A column that never lost a row finds each at once. In any other the next row is usually the one
+    // that is wanted next, and only if not it is searched for.
+    const bool dense = rows.size() == store().slots();
+    disk_adt::tree_cursor at(rows);
+    const auto here = [&] { return at.entry() ? disk_adt::get_field<u64>(at.entry(), 0) : 0; };
+
     u64 present = 0;
     for (const row_pick& pick : wanted) {
-        T v;
-        present += select_by_id(pick.id, v);
-        put(pick.at, v);
+        entry row;
+        if (dense) {
+            present += select_by_id(pick.id, row.value);
+        } else {
+            if (at.entry() && here() < pick.id) at.next();
+            if (here() < pick.id) {
+                at.seek([&](const void* e) { return disk_adt::get_field<u64>(e, 0) >= pick.id; });
+            }
+            if (here() == pick.id && pick.id) {
+                disk_adt::get_entry(at.entry(), row);
+                ++present;
+            }
+        }
+        put(pick.at, row.value);
     }
     return present;
 }
