@@ -24,9 +24,6 @@ constexpr const char* built_suffixes[] = {".us", ".dt", ".iu", ".ix"};
 constexpr const char* aside = ".will_delete";
 constexpr const char* fresh = ".new";
 
-constexpr u64 longest_file_name = 255;
-constexpr const char* longest_suffix = ".dt.undo.log.bak";
-
 bool usable(const xstring_view& name, u64 limit) {
     if (name.length == 0 || name.length > limit) return false;
     return !std::memchr(name.data, '/', name.length) && !std::memchr(name.data, 0, name.length);
@@ -72,14 +69,14 @@ using dir_handle = std::unique_ptr<DIR, close_dir>;
 }  // namespace
 
 bool usable_column_name(const xstring_view& name) {
-    return usable(name, longest_file_name - std::strlen(longest_suffix));
+    return usable(name, longest_column_name);
 }
 
 bool usable_table_name(const xstring_view& name) {
     for (const char* taken : {".", "..", "meta", "meta.undo.log", "meta.undo.log.bak"}) {
         if (name == taken) return false;
     }
-    return usable(name, longest_file_name);
+    return usable(name, longest_table_name);
 }
 
 xstring path_of(const xstring_view& dir, const xstring_view& name) {

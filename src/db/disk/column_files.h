@@ -20,6 +20,10 @@ namespace vor::db::disk {
 using adt::string::xstring;
 using adt::string::xstring_view;
 
+// A file name has at most 255 bytes, and a column's has room for ".dt.undo.log.bak".
+inline constexpr u64 longest_table_name = 255;
+inline constexpr u64 longest_column_name = 239;
+
 // Whether a name can stand in a path: not empty, no "/" and no NUL byte, short enough for its
 // longest file.
 bool usable_column_name(const xstring_view& name);

@@ -30,6 +30,7 @@ using disk::dataset;
 using disk::id_list;
 using disk::tab;
 
+enum class access : u8;
 struct row_scope;
 struct iud;
 
@@ -53,6 +54,7 @@ public:
 
 private:
     bool execute(const node& tree, dataset& out);
+    bool run(const node& statement, access needs, dataset& out);
     bool dispatch(const node& statement, dataset& out);
 
     // --- select.cpp. outer: the row that the enclosing statement looks at, or null.
@@ -65,25 +67,27 @@ private:
 
     // --- post.cpp: change a result set in place.
     bool eval_dataset_post(const node& post, dataset& set);
+    bool eval_filter(const node& filter, dataset& set);
     bool eval_exists_expr(const node& filter, dataset& set);
 
-    // --- where.cpp: ids of the rows that fulfil a condition, all without one.
+    // --- where.cpp: ids of the rows that fulfil a condition; of all rows without one.
     bool select_where(const tab* table, const node* where, id_list& out, const row_scope* outer);
+    class conditions;
 
     // --- change.cpp. undo: receives what takes the change back; null outside atom_exec.
     bool eval_insert(const node& statement, iud* undo);
     bool eval_update(const node& statement, iud* undo);
     bool eval_delete(const node& statement, iud* undo);
     bool eval_atom_exec(const node& statement);
-    bool insert_values(const node& statement, tab& table, u64& inserted);
-    bool insert_query(const node& select, tab& table, u64& inserted);
+    bool insert_values(const node& statement, tab& table);
+    bool insert_query(const node& statement, const node& select, tab& table);
 
     // --- define.cpp
     bool eval_create(const node& statement);
     bool eval_alter(const node& statement);
     bool eval_drop(const node& statement);
     bool eval_truncate(const node& statement);
-    bool eval_show_tabs(const node& statement, dataset& out);
+    bool eval_show_tabs(dataset& out);
     bool eval_fields_of(const node& statement, dataset& out);
     bool eval_rows_of(const node& statement, dataset& out);
     bool eval_cols_of(const node& statement, dataset& out);
@@ -97,6 +101,9 @@ private:
     bool eval_load(const node& statement);
     bool eval_exec(const node& statement);
     bool eval_restore(const node& statement);
+
+    // The table that a statement is about. Null, with a line printed, when there is none.
+    tab* table_of(const node& statement) const;
 
     disk::db& database;
 };

@@ -1,0 +1,166 @@
+// insert, update, delete, and atom_exec, which runs several of them as one.
+
+#include "db/disk/commit_unit.h"
+#include "db/sql/expr.h"
+#include "db/sql/literals.h"
+#include "db/sql/sql.h"
+
+namespace vor::db::sql {
+
+using disk::col_op;
+using disk::commit_unit;
+using disk::val;
+using col = dataset::col;
+
+// How to take one statement back.
+struct iud {
+    enum class kind : u8 { inserted, deleted, updated };
+
+    kind done;
+    tab* table = nullptr;
+    u64 count = 0;   // rows inserted
+    dataset rows{};  // the deleted rows, or what the updated columns held
+
+    void undo() const {
+        if (done == kind::inserted) table->undo_insert(count);
+        if (done == kind::deleted) table->undo_del(rows);
+        if (done == kind::updated) table->undo_update(rows);
+    }
+};
+
+// ---- insert
+
+bool sql::eval_insert(const node& statement, iud* undo) {
+    tab* table = table_of(statement);
+    if (!table) return false;
+    const u64 before = table->rows();
+    const node* select = child(statement, r_select);
+    const bool done =
+        select ? insert_query(statement, *select, *table) : insert_values(statement, *table);
+    const u64 inserted = table->rows() - before;
+    if (!done && inserted) table->undo_insert(inserted);
+    if (undo) *undo = {iud::kind::inserted, table, inserted};
+    return done;
+}
+
+// Row by row: now_id() in the second row counts the first.
+bool sql::insert_values(const node& statement, tab& table) {
+    commit_unit unit(database);
+    disk::name_list names;
+    tab::row_target target;
+    adt::vector<val> values;
+    for (const node& part : children(statement)) {
+        if (part.type == r_field_name) {
+            names.push_back(fot_name(part));
+        } else if (part.type == r_constant_expr) {
+            values.push_back(eval_constant_expr(part, &table, nullptr));
+            if (values[values.size - 1].is_null()) return false;
+        } else if (is_literal(part, ")")) {
+            if (target.size == 0) {  // the end of the names
+                if (!table.resolve(names, target)) return false;
+                continue;
+            }
+            if (!table.insert_row(target, values) || !unit.checkpoint()) return false;
+            values.size = 0;
+        }
+    }
+    return unit.commit();
+}
+
+// Columns that the query has beyond those listed are left out.
+bool sql::insert_query(const node& statement, const node& select, tab& table) {
+    disk::name_list names;
+    for (const node& part : children(statement))
+        if (part.type == r_field_name) names.push_back(fot_name(part));
+    dataset found;
+    tab::row_target target;
+    if (!eval_select(select, found, nullptr) || found.cols() < names.size) return false;
+    if (!table.resolve(names, target)) return false;
+
+    commit_unit unit(database);
+    for (dataset::row& line : found.lines) {
+        line.values.size = names.size;
+        if (!table.insert_row(target, line.values) || !unit.checkpoint()) return false;
+    }
+    return unit.commit();
+}
+
+// ---- update
+
+namespace {
+
+// New values for the rows of one column.
+bool eval_agn_expr(const node& assignment, const row_source& rows, const xstring& column,
+                   col& out) {
+    col operand;
+    if (!eval_expr(*child(assignment, r_expr), rows, operand) || operand.rows() == 0) return false;
+    const col_op op = operator_of(assignment);
+    if (op == col_op::agn) {
+        out = std::move(operand);
+        return true;
+    }
+    out.ids = *rows.ids;
+    return rows.table->select_from_id(column, *rows.ids, out.values) && col::eval(op, out, operand);
+}
+
+}  // namespace
+
+// All new values are known before the first is written.
+bool sql::eval_update(const node& statement, iud* undo) {
+    tab* table = table_of(statement);
+    if (!table) return false;
+    if (undo) *undo = {iud::kind::updated, table};
+    id_list ids;
+    if (!select_where(table, child(statement, r_where), ids, nullptr)) return false;
+    if (ids.size == 0) return true;
+
+    const row_source rows{.table = table, .ids = &ids};
+    disk::name_list names;
+    adt::vector<col> values;
+    for (const node& part : children(statement)) {
+        if (part.type != r_agn_expr) continue;
+        names.push_back(fot_name(*child(part, r_field_name)));
+        values.resize(names.size);
+        if (!eval_agn_expr(part, rows, names[names.size - 1], values[names.size - 1])) return false;
+    }
+    return undo ? table->update_for_trans(names, values, ids, undo->rows)
+                : table->update(names, values, ids);
+}
+
+// ---- delete
+
+// Finding nothing to delete is a failure, but not within atom_exec.
+bool sql::eval_delete(const node& statement, iud* undo) {
+    tab* table = table_of(statement);
+    if (!table) return false;
+    if (undo) *undo = {iud::kind::deleted, table};
+    id_list ids;
+    if (!select_where(table, child(statement, r_where), ids, nullptr)) return false;
+    if (ids.size == 0) return undo != nullptr;
+    if (undo && !table->select_all_from_id(ids, undo->rows)) return false;
+    return table->del(ids) == ids.size;
+}
+
+// ---- several as one
+
+bool sql::eval_atom_exec(const node& statement) {
+    const commit_unit unit(database, commit_unit::kind::whole);
+    adt::vector<iud> finished;
+    for (const node& part : children(statement)) {
+        if (part.type != r_atom_ddl) continue;
+        const node& change = *part.first();
+        iud undo{};
+        bool done = true;
+        if (change.type == r_insert) done = eval_insert(change, &undo);
+        if (change.type == r_update) done = eval_update(change, &undo);
+        if (change.type == r_delete) done = eval_delete(change, &undo);
+        if (!done) {
+            while (finished.size) finished[--finished.size].undo();
+            return false;
+        }
+        if (undo.table) finished.push_back(std::move(undo));  // a select is not run
+    }
+    return true;
+}
+
+}  // namespace vor::db::sql

@@ -1,0 +1,171 @@
+// Tables and columns: create, alter, drop, truncate, and the questions about them.
+
+#include <cstdio>
+
+#include "db/disk/column_files.h"
+#include "db/sql/literals.h"
+#include "db/sql/sql.h"
+
+namespace vor::db::sql {
+
+using algorithm::cfg_parser::is_digit;
+using disk::val;
+using disk::val_info;
+
+namespace {
+
+void say(const char* format, const xstring& name) {
+    std::printf(format, int(name.length), name.data);
+}
+
+struct column_def {
+    xstring name;
+    val_info type;
+    disk::fd_opt opt;
+};
+
+// i8 stands for i08, i for i8, string4 for string04.
+val_info type_named(const xstring_view& written) {
+    xstring name(written);
+    if (name.length == 1) name.append("8");
+    const char last = name.data[name.length - 1];
+    if (is_digit(last) && !is_digit(name.data[name.length - 2])) {
+        name.resize(name.length - 1);
+        name.append("0").append(xstring_view(&last, 1));
+    }
+    for (u8 i = 0; i < disk::column_type_count; ++i)
+        if (name == disk::type_name_t[i]) return disk::type_info_t[i];
+    return {};
+}
+
+column_def read_column(const node& field_opt) {
+    const node& type = *child(field_opt, r_data_type_opt);
+    column_def column{
+        fot_name(*child(field_opt, r_field_name)), type_named(type.first()->text()), {}};
+    bool* flag = &column.opt.allow_repeat;
+    for (const node& part : children(type)) {
+        if (part.type != r_bool) continue;
+        *flag = part.text() == "true";
+        flag = &column.opt.allow_inc;
+    }
+    return column;
+}
+
+bool is_free_name(const tab& table, const xstring& column) {
+    if (column.length > disk::longest_column_name) {
+        say("the field's name '%.*s' is too long!\n", column);
+        return false;
+    }
+    if (table.is_exists_field(column)) {
+        say("exists field named %.*s\n", column);
+        return false;
+    }
+    return true;
+}
+
+bool add_column(tab& table, const node& field_opt) {
+    const column_def column = read_column(field_opt);
+    return is_free_name(table, column.name) &&
+           table.add_column(column.name, column.type, column.opt);
+}
+
+bool modify_column(tab& table, const node& field_opt) {
+    const column_def column = read_column(field_opt);
+    if (!table.is_exists_field(column.name)) {
+        say("not exists field named %.*s\n", column.name);
+        return false;
+    }
+    return table.alter_fd(column.name, column.type, column.opt);
+}
+
+bool rename_column(tab& table, const node& from) {
+    const node* to = from.next();
+    while (to->type != r_field_name) to = to->next();
+    const xstring name = fot_name(*to);
+    return is_free_name(table, name) && table.rename_fd(fot_name(from), name);
+}
+
+// An answer of one row.
+void answer(dataset& out, const char* name, u64 count) {
+    out.names.push_back(name);
+    out.resize(1, 1);
+    out.row_at(0).id = dataset::no_row;
+    out.at(0, 0) = val(count);
+}
+
+}  // namespace
+
+tab* sql::table_of(const node& statement) const {
+    const xstring name = fot_name(*child(statement, r_table_name));
+    tab* table = database.tab_of(name);
+    if (!table) say("not exists table named %.*s\n", name);
+    return table;
+}
+
+// The table joins the database when it is complete; until then its end removes its files.
+bool sql::eval_create(const node& statement) {
+    const xstring name = fot_name(*child(statement, r_table_name));
+    if (name.length > disk::longest_table_name) {
+        say("the table's named '%.*s' is too long!\n", name);
+        return false;
+    }
+    if (database.is_exists_tab(name)) {
+        say("exists table named %.*s\n", name);
+        return false;
+    }
+    std::unique_ptr<tab> table = database.make_tab(name);
+    if (!table) return false;
+    for (const node& part : children(statement))
+        if (part.type == r_field_opt && !add_column(*table, part)) return false;
+    return database.insert_tab(std::move(table));
+}
+
+bool sql::eval_alter(const node& statement) {
+    tab* table = database.tab_of(fot_name(*child(statement, r_table_name)));
+    if (!table) return false;
+    if (const node* column = child(statement, r_field_opt))
+        return has_literal(statement, "add") ? add_column(*table, *column)
+                                             : modify_column(*table, *column);
+    const node& column = *child(statement, r_field_name);
+    return has_literal(statement, "rename") ? rename_column(*table, column)
+                                            : table->drop_fd(fot_name(column));
+}
+
+bool sql::eval_drop(const node& statement) {
+    return database.drop_tab(fot_name(*child(statement, r_table_name)));
+}
+
+bool sql::eval_truncate(const node& statement) {
+    return database.truncate_tab(fot_name(*child(statement, r_table_name)));
+}
+
+bool sql::eval_show_tabs(dataset& out) {
+    disk::name_list names;
+    database.tables_name(names);
+    out.names.push_back("tables");
+    out.resize(names.size, 1);
+    for (u64 i = 0; i < names.size; ++i) {
+        out.row_at(i).id = dataset::no_row;
+        out.at(i, 0) = val::fs_from_str(names[i]);
+    }
+    return true;
+}
+
+bool sql::eval_fields_of(const node& statement, dataset& out) {
+    const tab* table = table_of(statement);
+    return table && table->fields_info(out);
+}
+
+bool sql::eval_rows_of(const node& statement, dataset& out) {
+    const tab* table = table_of(statement);
+    if (table) answer(out, "rows", table->rows());
+    return table;
+}
+
+bool sql::eval_cols_of(const node& statement, dataset& out) {
+    const tab* table = table_of(statement);
+    if (table) answer(out, "columns", table->cols());
+    return table;
+}
+
+}  // namespace vor::db::sql

@@ -1,0 +1,247 @@
+#include "db/sql/expr.h"
+
+#include "db/fn.h"
+#include "db/sql/literals.h"
+
+namespace vor::db::sql {
+
+using disk::col_op;
+using disk::val;
+using col = dataset::col;
+
+namespace {
+
+constexpr struct {
+    const char* sign;
+    col_op op;
+} operators[] = {
+    {"+", col_op::plus},     {"-", col_op::subtract}, {"*", col_op::mul},
+    {"/", col_op::div},      {"%", col_op::mod},      {"<<", col_op::shift_l},
+    {">>", col_op::shift_r}, {"&", col_op::bit_and},  {"|", col_op::bit_or},
+    {"^", col_op::bit_xor},  {">", col_op::rlt_gt},   {">=", col_op::rlt_ge},
+    {"<", col_op::rlt_lt},   {"<=", col_op::rlt_le},  {"==", col_op::rlt_eqt},
+    {"!=", col_op::rlt_neq}, {"&&", col_op::lgc_and}, {"||", col_op::lgc_or},
+};
+
+col_op operator_named(const xstring_view& sign) {
+    for (const auto& row : operators)
+        if (sign == row.sign) return row.op;
+    return col_op::agn;
+}
+
+// ---- names
+
+// The last column of a name is meant, as later values of a row replace earlier ones.
+u64 last_index_of(const dataset& set, const xstring_view& name) {
+    u64 i = set.cols();
+    while (i > 0 && !(set.names[i - 1] == name)) --i;
+    return i ? i - 1 : dataset::npos;
+}
+
+const val* find_in(const row_scope& scope, const xstring_view& name, const xstring_view& written) {
+    if (!scope.marked) {
+        u64 column = last_index_of(scope.set, name);
+        if (column == dataset::npos) column = last_index_of(scope.set, written);
+        return column == dataset::npos ? nullptr : &scope.set.at(scope.row, column);
+    }
+    if (name.length == 0 || name.data[0] != '_') return nullptr;
+    const xstring_view unmarked(name.data + 1, name.length - 1);
+    u64 column = last_index_of(scope.set, unmarked);
+    if (column == dataset::npos) column = last_index_of(scope.set, '[' + unmarked + ']');
+    return column == dataset::npos ? nullptr : &scope.set.at(scope.row, column);
+}
+
+// ---- operators
+
+// Without rows there is nothing to compute, and that is no failure.
+bool combine(col_op op, col& a, const col& b, const row_source& rows) {
+    if (a.rows() && b.rows()) return col::eval(op, a, b);
+    if (rows.rows() == 0) {
+        a.resize(0);
+        return true;
+    }
+    if (op != col_op::bit_or || a.rows()) return false;
+    a = b;
+    return true;
+}
+
+bool eval(const node& part, const row_source& rows, col& out);
+
+// Operands with operators of one level between them, from left to right.
+bool eval_operators(const node& level, const row_source& rows, col& out) {
+    const node* sign_start = nullptr;
+    const node* sign_end = nullptr;
+    for (const node& part : children(level)) {
+        if (part.type == r_igs) continue;
+        if (part.type == r_literal) {  // ">" and "=" are two
+            if (!sign_start) sign_start = &part;
+            sign_end = &part;
+            continue;
+        }
+        if (!sign_start) {
+            if (!eval(part, rows, out)) return false;
+            continue;
+        }
+        const char* sign = sign_start->start;
+        const col_op op = operator_named({sign, u64(sign_end->end() - sign)});
+        sign_start = nullptr;
+        col operand;
+        if (!eval(part, rows, operand) || !combine(op, out, operand, rows)) return false;
+        if ((op == col_op::lgc_and || op == col_op::lgc_or) && out.decided(op)) return true;
+    }
+    return true;
+}
+
+bool eval_unary(const node& unary, const row_source& rows, col& out) {
+    const node* operand = child(unary, r_unary_expr);
+    if (!eval(*operand, rows, out)) return false;
+    switch (*unary.start) {
+        case '!':
+            return out.rows() == 0 || col::eval(col_op::lgc_not, out);
+        case '~':
+            return out.rows() == 0 || col::eval(col_op::bit_not, out);
+        case '-':
+            return out.rows() == 0 || col::eval(col_op::minus, out);
+        default:
+            return true;
+    }
+}
+
+// ---- names and functions
+
+bool eval_field(const node& field, const row_source& rows, col& out) {
+    const node& name_node = *field.first();
+    const xstring name = fot_name(name_node);
+    for (const row_scope* scope = rows.scope; scope; scope = scope->outer) {
+        if (const val* value = find_in(*scope, name, name_node.text())) {
+            out.add(dataset::no_row, *value);
+            return true;
+        }
+    }
+    if (rows.set) {
+        const u64 column = column_of(*rows.set, name_node);
+        if (column == dataset::npos) return false;
+        out.resize(rows.rows());
+        for (u64 i = 0; i < rows.rows(); ++i) {
+            const dataset::row& line = rows.set->row_at(rows.from + i);
+            out.ids[i] = line.id;
+            out.values[i] = line.values[column];
+        }
+        return true;
+    }
+    if (!rows.table || !rows.table->is_exists_field(name)) return false;
+    if (rows.ids->size == 0) return true;
+    if (!rows.table->select_from_id(name, *rows.ids, out.values) && !(name == "__id")) return false;
+    out.ids = *rows.ids;
+    return true;
+}
+
+// What only the rows themselves can tell: their positions, their ids, their table's last id.
+bool eval_row_fn(const xstring_view& name, const row_source& rows, col& out) {
+    if (name == "now_id") {
+        if (!rows.table) return false;
+        out.add(dataset::no_row, val(rows.table->now_id()));
+        return true;
+    }
+    out.resize(rows.rows());
+    for (u64 i = 0; i < rows.rows(); ++i) {
+        const u64 id = rows.set ? rows.set->row_at(rows.from + i).id : (*rows.ids)[i];
+        out.ids[i] = name == "id" ? id : i;
+        out.values[i] = val(out.ids[i]);
+    }
+    return true;
+}
+
+// A column has as many values as there are rows: no need to read them.
+bool counts_column(const xstring_view& fn, const node& arguments, const row_source& rows) {
+    if (!(fn == "count") || rows.scope) return false;
+    const node* at = &arguments;
+    while (at->type != r_field_name && at->single()) at = at->first();
+    if (at->type != r_field_name) return false;
+    if (rows.set) return column_of(*rows.set, *at) != dataset::npos;
+    return rows.table && rows.table->is_exists_field(fot_name(*at));
+}
+
+bool eval_fn(const node& call, const row_source& rows, col& out) {
+    const xstring_view name = call.first()->text();
+    adt::vector<col> arguments;
+    bool empty = false;
+    if (const node* list = child(call, r_arg_lst)) {
+        if (counts_column(name, *list, rows)) {
+            out.add(dataset::no_row, val(rows.rows()));
+            return true;
+        }
+        for (const node& part : children(*list)) {
+            if (part.type != r_expr) continue;
+            arguments.push_back(col());
+            col& argument = arguments[arguments.size - 1];
+            if (!eval_expr(part, rows, argument)) return false;
+            empty = empty || argument.rows() == 0;
+        }
+    }
+    const fn_evaluator fn = find_fn(name);
+    if (!fn) return eval_row_fn(name, rows, out);
+    if (empty && rows.rows() == 0 && !(name == "count")) return true;
+    return fn(out, arguments);
+}
+
+bool eval_primary(const node& primary, const row_source& rows, col& out) {
+    for (const node& part : children(primary)) {
+        switch (part.type) {
+            case r_constant:
+                out.add(0, eval_constant(part));
+                return true;
+            case r_field:
+                return eval_field(part, rows, out);
+            case r_fn_expr:
+                return eval_fn(part, rows, out);
+            case r_expr:
+                return eval_expr(part, rows, out);
+        }
+    }
+    return false;
+}
+
+bool eval(const node& part, const row_source& rows, col& out) {
+    const node* at = &part;
+    while (at->type != r_pri_expr && at->single()) at = at->first();
+    if (at->type == r_pri_expr) return eval_primary(*at, rows, out);
+    if (at->type == r_unary_expr) return eval_unary(*at, rows, out);
+    return eval_operators(*at, rows, out);
+}
+
+}  // namespace
+
+bool eval_expr(const node& expr, const row_source& rows, col& out) {
+    return eval(*expr.first(), rows, out);
+}
+
+xstring name_of_expr(const node& expr) {
+    const node* alias = child(expr, r_field_name);
+    return alias ? fot_name(*alias) : xstring(expr.text());
+}
+
+val eval_constant_expr(const node& constant_expr, const disk::tab* table, const row_scope* scope) {
+    // Nearly always there is a literal at the end of it.
+    const node* at = constant_expr.first();
+    while (at->type != r_constant && at->single()) at = at->first();
+    if (at->type == r_constant) return eval_constant(*at);
+
+    static const disk::id_list no_ids;
+    col out;
+    const row_source rows{.table = table, .ids = &no_ids, .scope = scope};
+    return eval(*constant_expr.first(), rows, out) ? out.val_at(0) : val();
+}
+
+col_op operator_of(const node& agn_expr) {
+    for (const node& part : children(agn_expr))
+        if (part.type == r_literal) return operator_named(part.text());
+    return col_op::agn;
+}
+
+u64 column_of(const dataset& set, const node& name) {
+    const u64 column = set.index_of(fot_name(name));
+    return column != dataset::npos ? column : set.index_of(name.text());
+}
+
+}  // namespace vor::db::sql

@@ -1,0 +1,59 @@
+// Expressions. One is evaluated for many rows at once, into a column of values: one for each row,
+// or a single one where it is the same for all (constants, totals).
+//
+// Where there are no rows, an expression has no values, except for what is computed from constants
+// alone and for count, which is 0.
+
+#pragma once
+
+#include "db/dataset.h"
+#include "db/disk/tab.h"
+#include "db/sql/tree.h"
+
+namespace vor::db::sql {
+
+using adt::string::xstring;
+using disk::dataset;
+
+// A row whose values can be named beside the columns, and come before them.
+struct row_scope {
+    const dataset& set;
+    u64 row;
+    bool marked = false;               // its names have a "_" in front
+    const row_scope* outer = nullptr;  // asked when this one has no such name
+};
+
+// What names and row functions refer to.
+struct row_source {
+    // Rows of a table, or none ...
+    const disk::tab* table = nullptr;
+    const disk::id_list* ids = nullptr;
+    // ... or a run of rows of a result set.
+    const dataset* set = nullptr;
+    u64 from = 0;
+    u64 to = 0;
+
+    const row_scope* scope = nullptr;
+
+    u64 rows() const { return set ? to - from : ids ? ids->size : 0; }
+};
+
+// Every operator level of the grammar, from expr down. out is empty on entry. False: a name that
+// stands for nothing, or operands that don't go together.
+bool eval_expr(const node& expr, const row_source& rows, dataset::col& out);
+
+// The alias, or the text as it was written.
+xstring name_of_expr(const node& expr);
+
+// The one value of a constant_expr; NULL when it has none.
+disk::val eval_constant_expr(const node& constant_expr, const disk::tab* table,
+                             const row_scope* scope);
+
+// The operator in front of the "=" of an assignment; col_op::agn when there is none.
+disk::col_op operator_of(const node& agn_expr);
+
+// The column of a result set that a field_name or field node means. A column that was selected by a
+// name in [ ] is called by that text, so this is tried after the name itself. npos: none.
+u64 column_of(const dataset& set, const node& name);
+
+}  // namespace vor::db::sql

@@ -1,0 +1,139 @@
+#include "db/sql/literals.h"
+
+#include <cstdlib>
+
+#include "algorithm/code_point.h"
+#include "algorithm/utf8.h"
+
+namespace vor::db::sql {
+
+using disk::val;
+
+namespace {
+
+xstring_view between(const char* open, const char* close) {
+    return {open + 1, u64(close - open - 1)};
+}
+
+// What the letter behind a backslash means; 0 for x, u and U.
+char control_of(char letter) {
+    constexpr char letters[] = "abfnrtv\"'\\";
+    constexpr char meanings[] = "\a\b\f\n\r\t\v\"'\\";
+    for (u64 i = 0; i + 1 < sizeof letters; ++i)
+        if (letters[i] == letter) return meanings[i];
+    return 0;
+}
+
+// The content of "x(content)x".
+xstring_view raw_content(const xstring_view& piece) {
+    u64 open = 1;
+    while (piece.data[open] != '(') ++open;
+    return {piece.data + open + 1, piece.length - 2 * open - 2};
+}
+
+u64 magnitude(const node& number) {
+    const xstring_view text = number.text();
+    const u64 base = number.type == r_uint_dec ? 10 : number.type == r_uint_hex ? 16 : 2;
+    u64 value = 0;
+    for (u64 i = base == 10 ? 0 : 2; i < text.length; ++i)
+        value = value * base + algorithm::hex_code(text.data + i, 1);
+    return value;
+}
+
+// The grammar reads a sign in front as an operator, so there is none in here.
+val eval_int(const node& integer) {
+    const u64 value = magnitude(*integer.first());
+    const node* suffix = child(integer, r_int_sfx);
+    switch (suffix ? suffix->end()[-1] : '8') {
+        case '1':
+            return val(u8(value));
+        case '2':
+            return val(u16(value));
+        case '4':
+            return val(u32(value));
+        default:
+            return val(value);
+    }
+}
+
+val eval_flt(const node& number) {
+    const xstring digits(number.text());  // with a NUL behind them
+    const double value = std::strtod(digits.data, nullptr);
+    return has_literal(number, "f") ? val(float(value)) : val(value);
+}
+
+}  // namespace
+
+xstring from_bs(const xstring_view& text) {
+    xstring out;
+    out.resize(text.length);
+    u64 used = 0;
+    for (u64 at = 0; at < text.length;) {
+        const char* escape = text.data + at;
+        if (*escape != '\\') {
+            out.data[used++] = text.data[at++];
+            continue;
+        }
+        if (const char control = control_of(escape[1])) {
+            out.data[used++] = control;
+            at += 2;
+            continue;
+        }
+        const u32 digits = escape[1] == 'x' ? 2 : escape[1] == 'u' ? 4 : 8;
+        const u32 code = algorithm::hex_code(escape + 2, digits);
+        at += 2 + digits;
+        if (digits == 2) {
+            out.data[used++] = char(code);
+            continue;
+        }
+        unsigned char bytes[4];
+        const i32 count = algorithm::encode_utf8(code, bytes);
+        if (count < 0) break;  // no character has this code: the text ends here
+        for (i32 i = 0; i < count; ++i) out.data[used++] = char(bytes[i]);
+    }
+    out.resize(used);
+    return out;
+}
+
+xstring fot_name(const node& name) {
+    const node& written = *name.first();
+    if (written.type == r_field_name) return fot_name(written);
+    if (written.type == r_bare_string) return xstring(written.text());
+    return from_bs(between(written.start, written.end() - 1));
+}
+
+xstring eval_str(const node& string) {
+    xstring out;
+    const char* open = nullptr;
+    for (const node& part : children(string)) {
+        if (part.type == r_raw_string) {
+            out.append(raw_content(part.text()));
+        } else if (is_literal(part, "\"")) {
+            if (open) out.append(from_bs(between(open, part.start)));
+            open = open ? nullptr : part.start;
+        }
+    }
+    return out;
+}
+
+val eval_constant(const node& constant) {
+    const node& literal = *constant.first();
+    switch (literal.type) {
+        case r_integer:
+            return eval_int(literal);
+        case r_float:
+            return eval_flt(literal);
+        case r_string:
+            return val::fs_from_str(eval_str(literal));
+        case r_character:
+            return val::fs_from_str(from_bs(between(literal.start, literal.end() - 1)));
+        default:
+            return val(u8(literal.text() == "true"));
+    }
+}
+
+u64 eval_count(const node& digits) {
+    return u32(magnitude(digits));
+}
+
+}  // namespace vor::db::sql

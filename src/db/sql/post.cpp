@@ -1,0 +1,263 @@
+// What follows a select: order, filters, groups, new values, other columns. All of it works on the
+// result set in place.
+
+#include "db/sql/expr.h"
+#include "db/sql/literals.h"
+#include "db/sql/sql.h"
+#include "db/val_sort.h"
+
+namespace vor::db::sql {
+
+using disk::col_op;
+using disk::val;
+using col = dataset::col;
+
+namespace {
+
+// False when one of the names is no column.
+bool columns_of(const dataset& set, const node& list, adt::vector<u64>& out) {
+    for (const node& part : children(list)) {
+        if (part.type != r_field_name) continue;
+        out.push_back(column_of(set, part));
+        if (out[out.size - 1] == dataset::npos) return false;
+    }
+    return true;
+}
+
+bool eval_order(const node& order, dataset& set) {
+    if (has_literal(order, "rand")) {
+        set.shuffle();
+        return true;
+    }
+    adt::vector<u64> keys;
+    if (!columns_of(set, order, keys) || !set.order_by(keys)) return false;
+    if (has_literal(order, "desc")) set.reverse();
+    return true;
+}
+
+bool eval_project(const node& project, dataset& set) {
+    adt::vector<u64> columns;
+    if (!columns_of(set, project, columns)) return false;
+    disk::name_list names;
+    for (const u64 column : columns) names.push_back(set.names[column]);
+    return set.project(names, has_literal(project, "except"));
+}
+
+bool eval_rename(const node& rename, dataset& set) {
+    const node* from = child(rename, r_field_name);
+    const u64 column = column_of(set, *from);
+    if (column == dataset::npos) return false;
+    const node* to = from->next();
+    while (to->type != r_field_name) to = to->next();
+    set.names[column] = fot_name(*to);
+    return true;
+}
+
+bool eval_agn_expr(const node& assignment, dataset& set) {
+    const u64 column = column_of(set, *child(assignment, r_field_name));
+    if (column == dataset::npos) return false;
+    if (set.empty()) return true;
+    col values;
+    const row_source rows{.set = &set, .to = set.rows()};
+    return eval_expr(*child(assignment, r_expr), rows, values) &&
+           set.recompute(operator_of(assignment), set.names[column], values);
+}
+
+bool eval_recompute(const node& recompute, dataset& set) {
+    for (const node& part : children(recompute))
+        if (part.type == r_agn_expr && !eval_agn_expr(part, set)) return false;
+    return true;
+}
+
+// One row for each run of equal keys: the keys and the expression's one value.
+bool eval_group(const node& group, dataset& set) {
+    adt::vector<u64> keys;
+    if (!columns_of(set, group, keys)) return false;
+    disk::name_list key_names;
+    for (const u64 key : keys) key_names.push_back(set.names[key]);
+    adt::vector<u64> ends;
+    if (!set.group_by(key_names, ends)) return false;
+
+    const node& expr = *child(group, r_expr);
+    dataset out;
+    out.resize(ends.size, keys.size + 1);
+    for (u64 g = 0; g < ends.size; ++g) {
+        const row_source rows{.set = &set, .from = g ? ends[g - 1] : 0, .to = ends[g]};
+        col total;
+        if (!eval_expr(expr, rows, total) || total.rows() != 1) return false;
+        dataset::row& line = out.row_at(g);
+        line.id = total.ids[0];
+        for (u64 k = 0; k < keys.size; ++k) line.values[k] = set.row_at(rows.from).values[keys[k]];
+        line.values[keys.size] = std::move(total.values[0]);
+    }
+    for (const node& part : children(group))
+        if (part.type == r_field_name) out.names.push_back(fot_name(part));
+    out.names.push_back(name_of_expr(expr));
+    set = std::move(out);
+    return true;
+}
+
+// ---- filters
+
+// The rows that stay, in their order.
+class kept_rows {
+public:
+    explicit kept_rows(dataset& set) : set(set) { rows.reserve_exact(set.rows()); }
+
+    void add(u64 row) { rows.push_back(row); }
+    const u64* begin() const { return rows.begin(); }
+    const u64* end() const { return rows.end(); }
+    // Drops the others.
+    bool apply() {
+        for (u64 i = 0; i < rows.size; ++i)
+            if (rows[i] != i) std::swap(set.row_at(i), set.row_at(rows[i]));
+        set.lines.size = rows.size;
+        return true;
+    }
+
+private:
+    dataset& set;
+    adt::vector<u64> rows;
+};
+
+enum class verdict { no, yes, failed };
+
+// The condition for one row. Columns of another row, if one is given, have a "_" in front.
+verdict test(const node& condition, const dataset& set, u64 row, const u64* other = nullptr) {
+    const row_scope mine{set, row};
+    const row_scope theirs{set, other ? *other : 0, true, &mine};
+    const row_source rows{
+        .set = &set, .from = row, .to = row + 1, .scope = other ? &theirs : &mine};
+    col result;
+    if (!eval_expr(condition, rows, result)) return verdict::failed;
+    return u64(val::val_x2u64(result.val_at(0), true)) == 1 ? verdict::yes : verdict::no;
+}
+
+bool eval_inner(const node& condition, dataset& set) {
+    kept_rows kept(set);
+    for (u64 row = 0; row < set.rows(); ++row) {
+        const verdict v = test(condition, set, row);
+        if (v == verdict::failed) return false;
+        if (v == verdict::yes) kept.add(row);
+    }
+    return kept.apply();
+}
+
+// Each row beside the one before it, whether that stays or not.
+bool eval_adj(const node& condition, dataset& set) {
+    kept_rows kept(set);
+    for (u64 row = 0; row < set.rows(); ++row) {
+        const u64 before = row - 1;
+        const verdict v = row ? test(condition, set, row, &before) : verdict::yes;
+        if (v == verdict::failed) return false;
+        if (v == verdict::yes) kept.add(row);
+    }
+    return kept.apply();
+}
+
+// Each row beside every one that stayed before it.
+bool eval_all_each(const node& condition, dataset& set) {
+    kept_rows kept(set);
+    for (u64 row = 0; row < set.rows(); ++row) {
+        verdict v = verdict::yes;
+        for (const u64& other : kept) {
+            v = test(condition, set, row, &other);
+            if (v == verdict::failed) return false;
+            if (v == verdict::no) break;
+        }
+        if (v == verdict::yes) kept.add(row);
+    }
+    return kept.apply();
+}
+
+// Of equal rows the first stays. Rows with a NULL or NaN equal nothing.
+bool drop_repeated(dataset& set) {
+    adt::vector<const val*> cells;
+    cells.reserve_exact(set.rows() * set.cols());
+    for (const dataset::row& line : set.lines)
+        for (const val& cell : line.values) cells.push_back(&cell);
+    const adt::vector<u64> sorted = disk::ascending(cells, set.rows());
+
+    // Equal rows stand in the reverse of their order: each but the last has one before it.
+    adt::vector<u8> repeated;
+    repeated.resize(set.rows(), 0);
+    for (u64 i = 1; i < sorted.size; ++i)
+        repeated[sorted[i - 1]] = set.row_at(sorted[i - 1]).val_all_eq(set.row_at(sorted[i]));
+    kept_rows kept(set);
+    for (u64 row = 0; row < set.rows(); ++row)
+        if (!repeated[row]) kept.add(row);
+    return kept.apply();
+}
+
+bool eval_line_range(const node& filter, dataset& set) {
+    u64 numbers[2] = {1, 0};
+    u64 given = 0;
+    for (const node& part : children(filter))
+        if (part.type == r_uint_dec) numbers[given++] = eval_count(part);
+    switch (*filter.start) {
+        case 'f':
+            set.first_k(numbers[0]);
+            break;
+        case 'l':
+            set.last_k(numbers[0]);
+            break;
+        case 'n':
+            set.nth(numbers[0]);
+            break;
+        default:
+            set.range(numbers[0], numbers[1]);
+    }
+    return true;
+}
+
+}  // namespace
+
+// Rows for which the nested select finds something, or with "not" nothing; never one for which it
+// fails.
+bool sql::eval_exists_expr(const node& filter, dataset& set) {
+    const bool wanted = !has_literal(filter, "not");
+    const node& select = *child(filter, r_select);
+    kept_rows kept(set);
+    dataset found;
+    for (u64 row = 0; row < set.rows(); ++row) {
+        const row_scope scope{set, row};
+        if (eval_select(select, found, &scope) && !found.empty() == wanted) kept.add(row);
+    }
+    return kept.apply();
+}
+
+bool sql::eval_filter(const node& filter, dataset& set) {
+    const node* condition = child(filter, r_expr);
+    switch (filter.type) {
+        case r_line_inter_expr:
+            return condition ? eval_all_each(*condition, set) : drop_repeated(set);
+        case r_line_adj_expr:
+            return eval_adj(*condition, set);
+        case r_line_inner_expr:
+            return eval_inner(*condition, set);
+        case r_line_range_expr:
+            return eval_line_range(filter, set);
+        default:
+            return eval_exists_expr(filter, set);
+    }
+}
+
+bool sql::eval_dataset_post(const node& post, dataset& set) {
+    const node& operation = *post.first();
+    switch (operation.type) {
+        case r_order:
+            return eval_order(operation, set);
+        case r_filter:
+            return eval_filter(*operation.first(), set);
+        case r_group:
+            return eval_group(operation, set);
+        case r_recompute:
+            return eval_recompute(operation, set);
+        case r_project:
+            return eval_project(operation, set);
+        default:
+            return eval_rename(operation, set);
+    }
+}
+
+}  // namespace vor::db::sql

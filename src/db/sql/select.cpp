@@ -1,0 +1,174 @@
+// select: rows of one table, expressions over them, and what is joined to the result.
+
+#include <cstdio>
+
+#include "db/sql/expr.h"
+#include "db/sql/file_clause.h"
+#include "db/sql/literals.h"
+#include "db/sql/sql.h"
+
+namespace vor::db::sql {
+
+using disk::val;
+using disk::val_info;
+using col = dataset::col;
+
+namespace {
+
+bool calls_function(const node& part) {
+    if (part.type == r_fn_expr) return true;
+    for (const node& inner : children(part))
+        if (calls_function(inner)) return true;
+    return false;
+}
+
+// The names of the columns, when all expressions are nothing but that.
+bool are_columns(const node& exprs, const row_source& rows, disk::name_list& names) {
+    if (!rows.table || rows.scope) return false;
+    for (const node& part : children(exprs)) {
+        if (part.type != r_expr) continue;
+        const node* at = part.first();
+        while (at->type != r_field_name && at->single()) at = at->first();
+        if (at->type != r_field_name) return false;
+        names.push_back(fot_name(*at));
+    }
+    val_info type;
+    for (const xstring& name : names)
+        if (name == "__id" || !rows.table->vi_of(name, type)) return false;
+    return true;
+}
+
+// Row j gets value j of each column, NULL from a shorter one, and the id of the last.
+void assemble(adt::vector<col>& columns, dataset& out) {
+    u64 rows = 0;
+    for (const col& column : columns) rows = column.rows() > rows ? column.rows() : rows;
+    out.resize(rows, columns.size);
+    const col& last = columns[columns.size - 1];
+    for (u64 r = 0; r < rows; ++r) {
+        dataset::row& line = out.row_at(r);
+        line.id = r < last.rows() ? last.ids[r] : 0;
+        for (u64 c = 0; c < columns.size; ++c)
+            line.values[c] = r < columns[c].rows() ? std::move(columns[c].values[r]) : val();
+    }
+}
+
+bool select_exprs(const node& exprs, const row_source& rows, dataset& out) {
+    if (exprs.first()->type == r_all_expr)
+        return rows.table && rows.table->select_all_from_id(*rows.ids, out);
+    for (const node& part : children(exprs))
+        if (part.type == r_expr) out.names.push_back(name_of_expr(part));
+
+    disk::name_list names;
+    if (are_columns(exprs, rows, names)) return rows.table->select_from_id(names, *rows.ids, out);
+
+    // A constant is there without any row; a condition that found none must not get one from it.
+    const bool none_found = rows.table && rows.rows() == 0;
+    adt::vector<col> columns;
+    columns.reserve_exact(out.cols());
+    for (const node& part : children(exprs)) {
+        if (part.type != r_expr) continue;
+        columns.resize(columns.size + 1);
+        col& column = columns[columns.size - 1];
+        if (!eval_expr(part, rows, column)) return false;
+        if (none_found && !calls_function(part)) column.resize(0);
+    }
+    assemble(columns, out);
+    return true;
+}
+
+// A column selected by a name in [ ] is called by that text.
+xstring stored_name(const xstring& name) {
+    if (name.length < 2 || name.data[0] != '[') return name;
+    for (u64 i = 1; i < name.length; ++i) {
+        if (name.data[i] != ']') continue;
+        return i + 1 == name.length ? from_bs({name.data + 1, name.length - 2}) : name;
+    }
+    return name;
+}
+
+}  // namespace
+
+bool sql::eval_select(const node& select, dataset& out, const row_scope* outer) {
+    for (const node& part : children(select)) {
+        bool done = true;
+        switch (part.type) {
+            case r_select_one:
+                done = eval_select_one(part, out, outer);
+                break;
+            case r_expand_h:
+                done = eval_expand_h(part, out, outer);
+                break;
+            case r_expand_v:
+                done = eval_expand_v(part, out, outer);
+                break;
+            case r_dataset_post:
+                done = eval_dataset_post(part, out);
+                break;
+            case r_export:
+                done = eval_export(part, out);
+                break;
+        }
+        if (!done) return false;
+    }
+    return true;
+}
+
+bool sql::eval_select_one(const node& select_one, dataset& out, const row_scope* outer) {
+    out.clear();
+    const node* from = child(select_one, r_table_name);
+    const tab* table = from ? database.tab_of(fot_name(*from)) : nullptr;
+    id_list ids;
+    if (!select_where(table, child(select_one, r_where), ids, outer)) return false;
+
+    const row_source rows{.table = table, .ids = &ids, .scope = outer};
+    if (!select_exprs(*child(select_one, r_exprs), rows, out)) return false;
+    for (const node& part : children(select_one))
+        if (part.type == r_dataset_post && !eval_dataset_post(part, out)) return false;
+
+    const node* into = child(select_one, r_into_expr);
+    return !into || out.empty() || store_as_table(fot_name(*child(*into, r_table_name)), out);
+}
+
+// Each row meets the first one of the other set that has its key.
+bool sql::eval_expand_h(const node& join, dataset& out, const row_scope* outer) {
+    dataset other;
+    const node& select_one = *child(join, r_select_one);
+    if (!eval_select_one(select_one, other, outer)) return false;
+
+    const node* key = child(join, r_field_name);
+    const u64 mine = column_of(out, *key);
+    do key = key->next();
+    while (key->type != r_field_name);
+    const u64 theirs = column_of(other, *key);
+    return mine != dataset::npos && theirs != dataset::npos &&
+           out.join_h(out.names[mine], other.names[theirs], other);
+}
+
+bool sql::eval_expand_v(const node& join, dataset& out, const row_scope* outer) {
+    dataset other;
+    return eval_select_one(*child(join, r_select_one), other, outer) &&
+           out.join_v(std::move(other));
+}
+
+bool sql::store_as_table(const xstring& name, const dataset& rows) {
+    if (database.is_exists_tab(name)) {
+        std::printf("table named %.*s exists!\n", int(name.length), name.data);
+        return false;
+    }
+    std::unique_ptr<tab> table = database.make_tab(name);
+    if (!table) return false;
+    for (u64 c = 0; c < rows.cols(); ++c) {
+        if (!table->add_column(stored_name(rows.names[c]), rows.common_type(c), rows, c))
+            return false;
+    }
+    return database.insert_tab(std::move(table));
+}
+
+bool sql::eval_export(const node& clause, const dataset& set) {
+    const file_clause file(clause);
+    if (file.path.length == 0) return false;
+    return file.hex ? set.export_csvs(file.path, file.separator, file.replace, false)
+                    : set.export_csv(file.path, file.separator, file.replace, false);
+}
+
+}  // namespace vor::db::sql

@@ -1,0 +1,179 @@
+#include "db/sql/sql.h"
+
+#include <cstdio>
+#include <cstring>
+#include <exception>
+#include <mutex>
+
+#include "db/disk/commit_unit.h"
+#include "db/sql/statement_locks.h"
+
+namespace vor::db::sql {
+
+using algorithm::cfg_parser::eval_err;
+using algorithm::cfg_parser::syntax_tree;
+using disk::commit_unit;
+
+std::shared_mutex sql::tmt;
+
+namespace {
+
+// Memory that is used up, a lock that fails: the statement has failed and the next one can run.
+template <class Work>
+bool guarded(Work work) {
+    try {
+        return work();
+    } catch (const std::exception& failure) {
+        std::printf("statement failed: %s\n", failure.what());
+        return false;
+    }
+}
+
+// The statement's group, which can have a ";" behind the statement.
+const node& group_of(const node& tree) {
+    return *tree.first()->next();
+}
+
+}  // namespace
+
+bool sql::execute(const xstring_view& text, dataset& out) {
+    return guarded([&] {
+        syntax_tree memory;
+        const node* tree =
+            algorithm::cfg_parser::eval(sql_grammar(), text.data, text.length, memory);
+        if (tree) return tree->length == text.length && execute(*tree, out);
+        std::printf("parse error at position: %d\n",
+                    eval_err.pos ? int(eval_err.pos - text.data) : 0);
+        return false;
+    });
+}
+
+bool sql::execute(const node& tree, dataset& out) {
+    return guarded([&] {
+        const node& statement = *group_of(tree).first();
+        const access needs = access_of(statement);
+        out.clear();
+        if (needs == access::refused) return false;
+        if (needs == access::none) return dispatch(statement, out);
+        const bool done = run(statement, needs, out);
+        if (database.wants_flush()) {
+            const std::unique_lock nobody_else(database.lock);
+            if (commit_unit::settle(database)) database.flush_journal();
+        }
+        return done;
+    });
+}
+
+// A statement that fails has put back what it had changed, so its unit is committed as well. Only
+// an exception drops it.
+bool sql::run(const node& statement, access needs, dataset& out) {
+    const statement_locks locks(database, statement, needs);
+    commit_unit unit(database);
+    const bool done = dispatch(statement, out);
+    return unit.commit() && done;
+}
+
+bool sql::dispatch(const node& statement, dataset& out) {
+    switch (statement.type) {
+        case r_select:
+            return eval_select(statement, out, nullptr);
+        case r_insert:
+            return eval_insert(statement, nullptr);
+        case r_update:
+            return eval_update(statement, nullptr);
+        case r_delete:
+            return eval_delete(statement, nullptr);
+        case r_atom_exec:
+            return eval_atom_exec(statement);
+        case r_create:
+            return eval_create(statement);
+        case r_alter:
+            return eval_alter(statement);
+        case r_drop:
+            return eval_drop(statement);
+        case r_truncate:
+            return eval_truncate(statement);
+        case r_show_tabs:
+            return eval_show_tabs(out);
+        case r_fields_of:
+            return eval_fields_of(statement, out);
+        case r_rows_of:
+            return eval_rows_of(statement, out);
+        case r_cols_of:
+            return eval_cols_of(statement, out);
+        default:
+            return false;
+    }
+}
+
+// ---- scripts
+
+namespace {
+
+constexpr u32 max_nested_scripts = 16;  // a script can run itself
+
+// One statement of a script, with the blanks and comments around it.
+struct script_part {
+    const char* start = nullptr;
+    const node* tree = nullptr;  // null: no statement begins here
+    const char* failure = nullptr;
+    syntax_tree memory{};
+
+    void parse(const char* at, const char* end) {
+        start = at;
+        tree = algorithm::cfg_parser::eval(sql_grammar(), at, u64(end - at), memory);
+        failure = eval_err.pos ? eval_err.pos : at;
+    }
+    bool has_semicolon() const { return has_literal(group_of(*tree), ";"); }
+};
+
+void report(const char* what, u64 position, const xstring_view& text) {
+    std::printf("%s at position: %d\n        ->%.*s\n", what, int(position), int(text.length),
+                text.data);
+}
+
+xstring_view line_at(const char* at, const char* end) {
+    const void* line_end = std::memchr(at, '\n', u64(end - at));
+    return {at, u64((line_end ? static_cast<const char*>(line_end) : end) - at)};
+}
+
+}  // namespace
+
+// "delete from t where id = 5;" begins with a whole statement that deletes every row. So a
+// statement without a ";" of its own runs only when another one, or nothing, follows it.
+bool sql::exec_from_str(const xstring_view& script) {
+    static thread_local u32 nested = 0;
+    if (script.length == 0 || nested == max_nested_scripts) return false;
+    struct level {
+        level() { ++nested; }
+        ~level() { --nested; }
+    } const inside;
+
+    const char* const end = script.data + script.length;
+    dataset set;
+    script_part parts[2];
+    script_part* now = &parts[0];
+    script_part* next = &parts[1];
+    now->parse(script.data, end);
+    while (now->start != end) {
+        const char* failure = now->failure;
+        bool broken = !now->tree;
+        if (!broken) {
+            next->parse(now->tree->end(), end);
+            if (next->start != end && !next->tree && !now->has_semicolon()) {
+                broken = true;
+                if (next->failure > failure) failure = next->failure;
+            }
+        }
+        if (broken) {
+            report("syntax error", u64(failure - script.data), line_at(now->start, end));
+            return false;
+        }
+        if (!execute(*now->tree, set))
+            report("exec failed", u64(now->start - script.data), now->tree->text());
+        std::swap(now, next);
+    }
+    return true;
+}
+
+}  // namespace vor::db::sql

@@ -1,0 +1,363 @@
+// Conditions to row ids. Each comparison is one selection on one column; && and || combine the ids.
+//
+// A single selection gives rows in the order of their values, everything combined in the order of
+// their ids.
+
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+
+#include "db/sql/expr.h"
+#include "db/sql/literals.h"
+#include "db/sql/sql.h"
+
+namespace vor::db::sql {
+
+using disk::op_type;
+using disk::val;
+using disk::val_info;
+
+namespace {
+
+using wide = __int128;  // holds every integer of every column and the next one on each side
+
+// Whole numbers, both ends included.
+struct range {
+    wide from;
+    wide to;
+};
+
+constexpr range everything{-(wide(1) << 100), wide(1) << 100};
+
+range range_of(val_info column) {
+    const int bits = 8 << column.size;
+    if (column.is_unsigned()) return {0, (wide(1) << bits) - 1};
+    return {-(wide(1) << (bits - 1)), (wide(1) << (bits - 1)) - 1};
+}
+
+wide whole(double rounded) {
+    return rounded <= -0x1p90 ? everything.from : rounded >= 0x1p90 ? everything.to : wide(rounded);
+}
+
+// The whole numbers that compare with v as asked: eq, gt, ge, lt or le.
+range matching(op_type op, const val& v) {
+    constexpr range nothing{everything.to, everything.from};
+    wide below, above;  // v itself, or its neighbours when it has a fraction
+    if (v.info().is_integer()) {
+        below = above = v.info().is_unsigned() ? wide(u64(val::val_x2u64(v, false)))
+                                               : wide(i64(val::val_x2i64(v, false)));
+    } else {
+        const double number = double(val::val_x2dbl(v, false));
+        if (std::isnan(number)) return nothing;
+        below = whole(std::floor(number));
+        above = whole(std::ceil(number));
+    }
+    switch (op) {
+        case op_type::eq:
+            return {above, below};
+        case op_type::gt:
+            return {below + 1, everything.to};
+        case op_type::ge:
+            return {above, everything.to};
+        case op_type::lt:
+            return {everything.from, above - 1};
+        default:
+            return {everything.from, below};
+    }
+}
+
+bool precedes(const val& a, const val& b) {
+    return adt::order<val>::cmp(a, b) < 0;
+}
+
+enum class quantifier : u8 { none, any, all };
+
+quantifier quantifier_of(const node& part) {
+    return is_literal(part, "any")   ? quantifier::any
+           : is_literal(part, "all") ? quantifier::all
+                                     : quantifier::none;
+}
+
+op_type comparison_of(const node& sign) {
+    const bool equal = sign.length == 2;
+    return *sign.start == '<' ? (equal ? op_type::le : op_type::lt)
+                              : (equal ? op_type::ge : op_type::gt);
+}
+
+}  // namespace
+
+// The conditions of one where clause.
+class sql::conditions {
+public:
+    conditions(sql& engine, const tab& table, const row_scope* outer)
+        : engine(engine), table(table), outer(outer) {}
+
+    // A where_cond: chains of && with || between them.
+    bool fulfil(const node& where_cond, id_list& out) {
+        for (const node& chain : children(*where_cond.first())) {
+            if (chain.type != r_where_and_expr) continue;
+            id_list found, before;
+            if (!fulfil_all(chain, found)) return false;
+            before.swap(out);
+            tab::id_or(before, found, out, false);
+        }
+        return true;
+    }
+
+private:
+    // What a condition compares with: distinct values of the column's type in ascending order. For
+    // an integer column they stay as they are written, since 300 is no u08 and 1.5 no integer.
+    using operands = adt::vector<val>;
+
+    // A column and how it compares.
+    struct column {
+        xstring name;
+        val_info type;
+    };
+
+    // Stops at the first condition that nothing fulfils.
+    bool fulfil_all(const node& chain, id_list& out) {
+        bool first = true;
+        for (const node& part : children(chain)) {
+            if (part.type != r_where_pri_expr) continue;
+            id_list found;
+            if (!fulfil_one(part, found)) return false;
+            if (first) {
+                out.swap(found);
+            } else {
+                id_list both;
+                tab::id_and(out, found, both, false);
+                out.swap(both);
+            }
+            if (out.size == 0) return true;
+            first = false;
+        }
+        return true;
+    }
+
+    bool fulfil_one(const node& condition, id_list& out) {
+        const node& first = *condition.first();
+        if (first.type == r_w_range_expr) return at_positions(first, out);
+        if (first.type == r_w_btw_expr) return between(first, out);
+        if (first.type != r_field_name) return fulfil(*child(condition, r_where_cond), out);
+
+        column c;
+        if (!find_column(first, c)) return false;
+        if (const node* relation = child(condition, r_w_rel_expr))
+            return compare(c, *relation, out);
+        if (const node* list = child(condition, r_w_in_expr)) return among(c, *list, out);
+        return extremes(c, *child(condition, r_w_miax_expr), out);
+    }
+
+    bool find_column(const node& name, column& c) const {
+        c.name = fot_name(name);
+        if (table.vi_of(c.name, c.type)) return true;
+        std::printf("not exists field named %.*s\n", int(c.name.length), c.name.data);
+        return false;
+    }
+
+    // ---- operands
+
+    // Adds the value of a constant, or those that a nested select finds. NULL compares with
+    // nothing, so it fails the condition.
+    bool add_operands(const node& part, operands& out) {
+        if (part.type == r_constant_expr) {
+            out.push_back(eval_constant_expr(part, &table, outer));
+            return !out[out.size - 1].is_null();
+        }
+        if (part.type != r_select) return true;
+        dataset found;
+        if (!engine.eval_select(part, found, outer) || found.cols() == 0) return false;
+        for (dataset::row& line : found.lines) {
+            if (line.values[0].is_null()) return false;
+            out.push_back(std::move(line.values[0]));
+        }
+        return true;
+    }
+
+    // False when one of them can't be compared with the column.
+    static bool prepare(const column& c, operands& values) {
+        for (val& v : values) {
+            if (c.type.is_integer()) {
+                if (!v.info().is_numeric()) return false;
+            } else {
+                v = val::val_x2val(v, c.type);
+                if (v.is_null()) return false;
+            }
+        }
+        std::sort(values.begin(), values.end(), precedes);
+        const auto same = [](const val& a, const val& b) { return !precedes(a, b); };
+        values.size = std::unique(values.begin(), values.end(), same) - values.begin();
+        return true;
+    }
+
+    // ---- selections
+
+    void find_range(const column& c, const range& wanted, id_list& out) const {
+        const range held = range_of(c.type);
+        const wide from = std::max(wanted.from, held.from), to = std::min(wanted.to, held.to);
+        if (from > to) return;
+        const val first = val::val_x2val(val(u64(from)), c.type);
+        const val last = val::val_x2val(val(u64(to)), c.type);
+        if (from == to) {
+            table.find_id(c.name, op_type::eq, first, {}, out);
+        } else {
+            table.find_id(c.name, op_type::btw_lege, first, last, out);
+        }
+    }
+
+    void find(const column& c, op_type op, const val& v, id_list& out) const {
+        if (c.type.is_integer()) {
+            find_range(c, matching(op, v), out);
+        } else {
+            table.find_id(c.name, op, v, {}, out);
+        }
+    }
+
+    // Rows that hold one of the values, in the order of their ids.
+    void find_each(const column& c, const operands& values, id_list& out) const {
+        for (const val& v : values) {
+            id_list found;
+            find(c, op_type::eq, v, found);
+            for (const u64 id : found) out.push_back(id);
+        }
+        std::sort(out.begin(), out.end());
+    }
+
+    void find_others(const column& c, id_list& excluded, id_list& out) const {
+        id_list all;
+        table.find_id(c.name, op_type::all, {}, {}, all);
+        tab::id_complement(all, excluded, out, true);
+    }
+
+    // ---- conditions on a column
+
+    bool compare(const column& c, const node& relation, id_list& out) {
+        operands values;
+        quantifier q = quantifier::none;
+        for (const node& part : children(relation)) {
+            if (q == quantifier::none) q = quantifier_of(part);
+            if (!add_operands(part, values)) return false;
+        }
+        if (values.size == 0) return q == quantifier::any;  // of nothing none can fit
+        if (!prepare(c, values)) return false;
+
+        const node& sign = *relation.first();
+        if (*sign.start == '=' || *sign.start == '!') {
+            id_list equal;
+            const bool negated = *sign.start == '!';
+            // Nothing equals two values at once, and everything differs from one of two.
+            const bool one_by_one = q == quantifier::none || negated == (q == quantifier::all);
+            if (one_by_one || values.size == 1) find_each(c, values, equal);
+            if (negated) {
+                find_others(c, equal, out);
+            } else {
+                out.swap(equal);
+            }
+            return true;
+        }
+        const op_type op = comparison_of(sign);
+        const bool below = op == op_type::lt || op == op_type::le;
+        const bool largest = below == (q == quantifier::any);
+        find(c, op, values[largest ? values.size - 1 : 0], out);
+        return true;
+    }
+
+    bool among(const column& c, const node& list, id_list& out) {
+        operands values;
+        for (const node& part : children(list))
+            if (!add_operands(part, values)) return false;
+        const bool negated = has_literal(list, "not");
+        if (values.size == 0) return !negated;
+        if (!prepare(c, values)) return false;
+        id_list found;
+        find_each(c, values, found);
+        if (negated) {
+            find_others(c, found, out);
+        } else {
+            out.swap(found);
+        }
+        return true;
+    }
+
+    bool extremes(const column& c, const node& extreme, id_list& out) const {
+        const bool largest = has_literal(extreme, "max");
+        const node* digits = child(extreme, r_uint_dec);
+        const u64 count = digits ? eval_count(*digits) : 1;
+        table.find_id(c.name, largest ? op_type::max_k : op_type::min_k, val(count), {}, out);
+        return true;
+    }
+
+    // ---- conditions without a column in front
+
+    // One side of a between: its values, and the sign between them and the column.
+    struct side {
+        operands values;
+        quantifier q = quantifier::all;
+        const node* sign = nullptr;
+    };
+
+    bool between(const node& condition, id_list& out) {
+        side left, right;
+        side* at = &left;
+        column c;
+        for (const node& part : children(condition)) {
+            if (part.type == r_field_name) {
+                if (!find_column(part, c)) return false;
+                at = &right;
+            }
+            if (quantifier_of(part) != quantifier::none) at->q = quantifier_of(part);
+            if (part.type == r_literal && (*part.start == '<' || *part.start == '>'))
+                at->sign = &part;
+            if (!add_operands(part, at->values)) return false;
+        }
+        for (side* s : {&left, &right})
+            if (s->values.size == 0 || !prepare(c, s->values)) return false;
+
+        const bool rising = *left.sign->start == '<';
+        const side& lower = rising ? left : right;
+        const side& upper = rising ? right : left;
+        const val& from = lower.values[lower.q == quantifier::any ? 0 : lower.values.size - 1];
+        const val& to = upper.values[upper.q == quantifier::any ? upper.values.size - 1 : 0];
+        const bool with_from = lower.sign->length == 2, with_to = upper.sign->length == 2;
+        if (c.type.is_integer()) {
+            find_range(c,
+                       {matching(with_from ? op_type::ge : op_type::gt, from).from,
+                        matching(with_to ? op_type::le : op_type::lt, to).to},
+                       out);
+            return true;
+        }
+        const op_type op = with_from ? (with_to ? op_type::btw_lege : op_type::btw_ltge)
+                                     : (with_to ? op_type::btw_legt : op_type::btw_ltgt);
+        table.find_id(c.name, op, from, to, out);
+        return true;
+    }
+
+    bool at_positions(const node& positions, id_list& out) const {
+        val numbers[2];
+        u64 given = 0;
+        for (const node& part : children(positions))
+            if (part.type == r_uint_dec) numbers[given++] = val(eval_count(part));
+        const char keyword = *positions.start;
+        const op_type op = keyword == 'n'   ? op_type::nth
+                           : keyword == 'r' ? op_type::range
+                           : keyword == 'f' ? (given ? op_type::first_k : op_type::first)
+                                            : (given ? op_type::last_k : op_type::last);
+        table.find_range_id(op, numbers[0], numbers[1], out);
+        return true;
+    }
+
+    sql& engine;
+    const tab& table;
+    const row_scope* outer;
+};
+
+bool sql::select_where(const tab* table, const node* where, id_list& out, const row_scope* outer) {
+    if (!table) return !where;
+    const node* condition = where ? child(*where, r_where_cond) : nullptr;
+    if (condition) return conditions(*this, *table, outer).fulfil(*condition, out);
+    table->all_id(out);
+    return true;
+}
+
+}  // namespace vor::db::sql
