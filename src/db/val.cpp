@@ -17,12 +17,8 @@ val val::from_bytes(const val_info& type, const char* data, u64 n) {
     val v;
     if (type.index() == no_column_type) return v;
     v.type = type;
-    if (type.is_string()) {
-        n = std::min(n, type.max_text());
-        if (n) std::memcpy(v.make_text(static_cast<u16>(n)), data, n);
-    } else {
-        std::memcpy(v.payload, data, std::min(n, v.bytes().length));
-    }
+    n = std::min(n, type.is_string() ? type.max_text() : v.bytes().length);
+    if (n) std::memcpy(type.is_string() ? v.make_text(static_cast<u16>(n)) : v.payload, data, n);
     return v;
 }
 

@@ -1,0 +1,231 @@
+// Built-in functions on dates, times and datetimes. A text stands for the value that it reads as.
+
+#include <ctime>
+
+#include "db/fn_kernels.h"
+
+namespace vor::db::disk {
+
+using namespace kind;
+
+namespace {
+
+constexpr const char* wd_name[] = {"Monday", "Tuesday",  "Wednesday", "Thursday",
+                                   "Friday", "Saturday", "Sunday"};
+constexpr const char* wd_zh_name[] = {"星期一", "星期二", "星期三", "星期四",
+                                      "星期五", "星期六", "星期日"};
+
+// Kinds of the arguments.
+bool calendar(val_info v) {
+    return v.is_string() || v.is_temporal();
+}
+bool dated(val_info v) {
+    return calendar(v) && v.type != kind_time;
+}
+bool timed(val_info v) {
+    return calendar(v) && v.type != kind_date;
+}
+bool both(val_info v) {
+    return calendar(v) && dated(v) && timed(v);
+}
+
+// All fields are 0 when the value is no date or time.
+vor::date date_in(const val& v) {
+    return vor::date(val::val_x2date(v));
+}
+vor::time time_in(const val& v) {
+    return vor::time(val::val_x2time(v));
+}
+vor::date_time date_time_in(const val& v) {
+    return vor::date_time(val::val_x2datetime(v));
+}
+
+bool is_datetime(const val& v) {
+    return v.info().type == kind_datetime;
+}
+
+}  // namespace
+
+bool col::eval_fn_x2date(col& out, const fn_args& args) {
+    return takes(args, {calendar}, "x2date.") && per_row<1>(out, args, val::val_x2date);
+}
+
+bool col::eval_fn_x2time(col& out, const fn_args& args) {
+    return takes(args, {calendar}, "x2time.") && per_row<1>(out, args, val::val_x2time);
+}
+
+bool col::eval_fn_x2datetime(col& out, const fn_args& args) {
+    return takes(args, {calendar}, "x2datetime.") && per_row<1>(out, args, val::val_x2datetime);
+}
+
+// --- parts and facts of one value v ---
+
+#define VOR_PART_OF(name, message, kind, result)                                \
+    bool col::eval_fn_##name(col& out, const fn_args& args) {                   \
+        return takes(args, {kind}, message) &&                                  \
+               per_row<1>(out, args, [](const val& v) { return val(result); }); \
+    }
+VOR_PART_OF(year_of, "year_of", dated, u16(date_in(v).year))
+VOR_PART_OF(month_of, "mouth_of", dated, u8(date_in(v).month))
+VOR_PART_OF(day_of, "day_of", dated, u8(date_in(v).day))
+VOR_PART_OF(hour_of, "hour_of", timed, u8(time_in(v).hour))
+VOR_PART_OF(minute_of, "minute_of", timed, u8(time_in(v).minute))
+VOR_PART_OF(second_of, "second_of", timed, u8(time_in(v).second))
+VOR_PART_OF(nanosec_of, "nanosec_of", timed, u32(time_in(v).nanosecond))
+VOR_PART_OF(date_of, "date_of", both, vor::date(date_time_in(v).date))
+VOR_PART_OF(time_of, "time_of", both, vor::time(date_time_in(v).time))
+VOR_PART_OF(is_leap, "is_leap", dated, u8(is_leap_year(date_in(v).year)))
+#undef VOR_PART_OF
+
+namespace {
+
+// NULL for what isn't a day of the calendar, such as the zero date.
+template <class F>
+bool per_day(col& out, const fn_args& args, const char* name, F f) {
+    return takes(args, {dated}, name) && per_row<1>(out, args, [f](const val& v) {
+               const vor::date d = date_in(v);
+               return days_of_month(d.year, d.month) ? val(f(d)) : val();
+           });
+}
+
+}  // namespace
+
+bool col::eval_fn_last_day(col& out, const fn_args& args) {
+    return per_day(out, args, "last_day",
+                   [](const vor::date& d) { return days_of_month(d.year, d.month); });
+}
+
+bool col::eval_fn_weekday(col& out, const fn_args& args) {
+    return per_day(out, args, "weekday",
+                   [](const vor::date& d) { return weekday_of(days_from_0(d)); });
+}
+
+bool col::eval_fn_weekday_name(col& out, const fn_args& args) {
+    return per_day(out, args, "weekday_name", [](const vor::date& d) {
+        return val::fs_from_str(wd_name[weekday_of(days_from_0(d))]);
+    });
+}
+
+bool col::eval_fn_weekday_cname(col& out, const fn_args& args) {
+    return per_day(out, args, "weekday_cname", [](const vor::date& d) {
+        return val::fs_from_str(wd_zh_name[weekday_of(days_from_0(d))]);
+    });
+}
+
+// --- differences ---
+
+namespace {
+
+// Both arguments must be of one kind; texts of any length are.
+bool takes_pair(const fn_args& args, fn_kind kind, const char* name) {
+    if (!takes(args, {kind, kind}, name)) return false;
+    return args[0].values[0].info().type == args[1].values[0].info().type || refuse(name);
+}
+
+// Whole days, towards zero. The nanoseconds between two datetimes can exceed 64 bits.
+val day_diff(const val& a, const val& b) {
+    if (!is_datetime(a) || !is_datetime(b))
+        return val::val_minus(val::val_x2date(a), val::val_x2date(b));
+    const vor::date_time x(a), y(b);
+    const i64 days = i64{days_from_0(x.date)} - i64{days_from_0(y.date)};
+    const i64 rest = nanos_of(x.time) - nanos_of(y.time);
+    return val(days + (days > 0 && rest < 0 ? -1 : days < 0 && rest > 0 ? 1 : 0));
+}
+
+val nanosec_diff(const val& a, const val& b) {
+    if (is_datetime(a)) return val::val_minus(a, b);
+    return val::val_minus(val::val_x2time(a), val::val_x2time(b));
+}
+
+}  // namespace
+
+bool col::eval_fn_day_diff(col& out, const fn_args& args) {
+    return takes_pair(args, dated, "day_diff") && per_row<2>(out, args, day_diff);
+}
+
+bool col::eval_fn_nanosec_diff(col& out, const fn_args& args) {
+    return takes_pair(args, timed, "nanosec_diff") && per_row<2>(out, args, nanosec_diff);
+}
+
+// --- moving by days or nanoseconds; sign is 1 or -1 ---
+
+namespace {
+
+vor::date moved(const vor::date& d, i64 days) {
+    return days ? days2ymd(static_cast<u32>(days_from_0(d) + days)) : d;
+}
+
+template <int sign>
+val move_days(const val& v, const val& n) {
+    const i64 days = sign * i64{i32(val::val_x2i32(n, true))};
+    if (is_datetime(v)) {
+        const vor::date_time at(v);
+        return val(vor::date_time{moved(at.date, days), at.time});
+    }
+    const val d = val::val_x2date(v);
+    return d.is_null() ? val() : val(moved(vor::date(d), days));
+}
+
+// A time of day counts its hours on, past midnight and up to 255; what lies outside is taken modulo
+// a day.
+template <int sign>
+val move_nanos(const val& v, const val& n) {
+    using wide = __int128;
+    constexpr wide day = nanos_of_day;
+    const val from = is_datetime(v) ? v : val::val_x2time(v);
+    if (from.is_null()) return val();
+    const wide nanos = nanos_of(time_in(from)) + sign * wide{i64(val::val_x2i64(n, true))};
+    const i64 days = static_cast<i64>(nanos >= 0 ? nanos / day : -((day - 1 - nanos) / day));
+    const vor::time rest = time_of_nanos(static_cast<u64>(nanos - days * day));
+    if (is_datetime(v)) return val(vor::date_time{moved(date_in(v), days), rest});
+    const bool counts_on = nanos >= 0 && nanos < 256 * 3600 * wide{nanos_of_second};
+    return val(counts_on ? time_of_nanos(static_cast<u64>(nanos)) : rest);
+}
+
+}  // namespace
+
+bool col::eval_fn_add_day(col& out, const fn_args& args) {
+    return takes(args, {dated, integer}, "add_day") && per_row<2>(out, args, move_days<1>);
+}
+
+bool col::eval_fn_sub_day(col& out, const fn_args& args) {
+    return takes(args, {dated, integer}, "sub_day") && per_row<2>(out, args, move_days<-1>);
+}
+
+bool col::eval_fn_add_nanosec(col& out, const fn_args& args) {
+    return takes(args, {timed, integer}, "add_nanosec") && per_row<2>(out, args, move_nanos<1>);
+}
+
+bool col::eval_fn_sub_nanosec(col& out, const fn_args& args) {
+    return takes(args, {timed, integer}, "sub_nanosec") && per_row<2>(out, args, move_nanos<-1>);
+}
+
+// --- the clock ---
+
+namespace {
+
+// In standard time, unlike date::current_date.
+vor::date_time local_now() {
+    timespec now;
+    clock_gettime(CLOCK_REALTIME, &now);
+    const u64 seconds = static_cast<u64>(now.tv_sec + current_tz);
+    const u32 days = static_cast<u32>(seconds / 86'400);
+    const u64 nanos = seconds % 86'400 * nanos_of_second + static_cast<u64>(now.tv_nsec);
+    return {days2ymd(days_from_0(1970, 1, 1) + days), time_of_nanos(nanos)};
+}
+
+}  // namespace
+
+bool col::eval_fn_date(col& out, const fn_args& args) {
+    return args.size == 0 && one_row(out, val(vor::date::current_date()));
+}
+
+bool col::eval_fn_time(col& out, const fn_args& args) {
+    return args.size == 0 && one_row(out, val(vor::time(local_now().time)));
+}
+
+bool col::eval_fn_now(col& out, const fn_args& args) {
+    return args.size == 0 && one_row(out, val(local_now()));
+}
+
+}  // namespace vor::db::disk
