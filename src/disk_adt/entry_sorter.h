@@ -57,7 +57,10 @@ private:
         u64 left;  // entries
     };
 
-    void sort_run() { std::sort(run.begin(), run.end(), adt::key_less<E>); }
+    void sort_run() {
+        std::sort(run.begin(), run.end(),
+                  [](const E& a, const E& b) { return adt::key_less(a, b); });
+    }
 
     bool put_aside() {
         sort_run();

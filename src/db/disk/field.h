@@ -150,9 +150,17 @@ template <class T>
 bool field<T>::fill_index() {
     entry any;
     if (size() == 0 || idx->select_min(any)) return true;
-    adt::vector<entry> all;
-    disk_adt::range(rows, 0, size() - 1, all);
-    return idx->recreate(all);
+
+    const adt::string::xstring data = idx->store()->data_path() + ".new";
+    const adt::string::xstring free = idx->store()->free_path() + ".new";
+    idx_builder<T> content(data, free, idx->is_unique());
+    disk_adt::tree_cursor at(rows);
+    for (at.seek_rank(0); at.entry(); at.next()) {
+        entry row;
+        disk_adt::get_entry(at.entry(), row);
+        if (!content.add(row)) return false;
+    }
+    return content.build() && disk_adt::swap_in(*idx->store(), data, free);
 }
 
 // Its row file's name without ".dt".
@@ -240,8 +248,8 @@ bool field<T>::select_by_id(u64 id, T& v) const {
 template <class T>
 template <class sink>
 u64 field<T>::select_by_id_continous(const row_order& wanted, sink put) const {
-    // A column that never lost a row finds each at once. In any other the next row is usually the one
-    // that is wanted next, and only if not it is searched for.
+    // A column that never lost a row finds each at once. In any other the next row is usually the
+    // one that is wanted next, and only if not it is searched for.
     const bool dense = rows.size() == store().slots();
     disk_adt::tree_cursor at(rows);
     const auto here = [&] { return at.entry() ? disk_adt::get_field<u64>(at.entry(), 0) : 0; };
