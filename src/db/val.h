@@ -40,7 +40,13 @@ public:
 
     val(const val& b) : length(b.length), type(b.type) { copy_payload(b); }
     val(val&& b) noexcept { take(b); }
-    val& operator=(const val& b) { return *this = val(b); }
+    val& operator=(const val& b) {
+        if (on_heap() || b.on_heap()) return *this = val(b);
+        std::memcpy(payload, b.payload, sizeof payload);
+        length = b.length;
+        type = b.type;
+        return *this;
+    }
     val& operator=(val&& b) noexcept {
         if (this == &b) return *this;
         release();
@@ -205,8 +211,10 @@ private:
         else
             std::memcpy(payload, b.payload, sizeof payload);
     }
+    // Leaves a NULL behind, with its payload of zeros.
     void take(val& b) noexcept {
         std::memcpy(payload, b.payload, sizeof payload);
+        std::memset(b.payload, 0, sizeof payload);
         length = std::exchange(b.length, 0);
         type = std::exchange(b.type, val_info());
     }
