@@ -46,6 +46,9 @@ public:
     // Loads top levels of both trees: ratio of those that the cache level allows.
     void cache(float ratio);
 
+    // Takes all rows out. last_id stays.
+    bool clear() { return rows.clear() && idx->clear(); }
+
     // For a column whose stores got other files.
     void reload();
 
@@ -99,7 +102,7 @@ public:
 private:
     u64 newest_id() const { return select(rows, size() - 1).row_id; }  // 0 on an empty column
     bool erase(const entry& row);
-    bool fill_index();
+    bool repair_index();
     adt::string::xstring column_path() const;
     bool replace(field_builder<T>& content);
 
@@ -128,7 +131,7 @@ std::unique_ptr<field<T>> field<T>::open(disk_adt::journal& log, const adt::stri
     if (!idx || !store) return nullptr;
 
     auto opened = std::make_unique<field>(std::move(store), std::move(idx), opt, cache_level);
-    if (!opened->fill_index()) {
+    if (!opened->repair_index()) {
         std::printf("the index of the column %s can't be built.\n", column.data);
         return nullptr;
     }
@@ -145,22 +148,21 @@ field<T>::field(std::unique_ptr<disk_adt::node_store> store, std::unique_ptr<ind
     last_id = newest_id();
 }
 
-// Only an index that lost its files is empty beside rows.
+// Only a tree that lost its files is empty beside the other. Rows can't be won back from an index.
 template <class T>
-bool field<T>::fill_index() {
+bool field<T>::repair_index() {
     entry any;
-    if (size() == 0 || idx->select_min(any)) return true;
-
-    const adt::string::xstring data = idx->store()->data_path() + ".new";
-    const adt::string::xstring free = idx->store()->free_path() + ".new";
-    idx_builder<T> content(data, free, idx->is_unique());
-    disk_adt::tree_cursor at(rows);
-    for (at.seek_rank(0); at.entry(); at.next()) {
-        entry row;
-        disk_adt::get_entry(at.entry(), row);
-        if (!content.add(row)) return false;
-    }
-    return content.build() && disk_adt::swap_in(*idx->store(), data, free);
+    const bool empty = !idx->select_min(any);
+    if (size() == 0) return empty || idx->clear();
+    return !empty || refill_index<T>(*idx->store(), idx->is_unique(), [&](idx_builder<T>& content) {
+        disk_adt::tree_cursor at(rows);
+        for (at.seek_rank(0); at.entry(); at.next()) {
+            entry row;
+            disk_adt::get_entry(at.entry(), row);
+            if (!content.add(row)) return false;
+        }
+        return true;
+    });
 }
 
 // Its row file's name without ".dt".

@@ -49,11 +49,7 @@ public:
     u64 count() const { return earlier.size() / sizeof(entry) + latest.size; }
 
     bool build() override {
-        try {
-            if (sound && write()) return true;
-        } catch (const std::bad_alloc&) {
-            std::puts("mtr_import failed with bad_alloc exception.");
-        }
+        if (sound && try_build([&] { return write(); })) return true;
         column_files::remove_new(column);
         return false;
     }

@@ -52,6 +52,31 @@ private:
     disk_adt::entry_sorter<mem::idx_rsv<T>> entries;
 };
 
+// What a build answers, or false after a message when memory runs out.
+template <class builder>
+bool try_build(builder build) {
+    try {
+        return build();
+    } catch (const std::bad_alloc&) {
+        std::puts("mtr_import failed with bad_alloc exception.");
+        return false;
+    }
+}
+
+// Replaces the content of an open index by what fill(idx_builder) -> bool adds. Without any, or on
+// false, the old one stays.
+template <class T, class filler>
+bool refill_index(disk_adt::node_store& store, bool unique, filler fill) {
+    const adt::string::xstring data_path = store.data_path() + ".new";
+    const adt::string::xstring free_path = store.free_path() + ".new";
+    return try_build([&] {
+        idx_builder<T> content(data_path, free_path, unique);
+        if (!fill(content)) return false;
+        if (content.count() == 0) return true;
+        return content.build() && disk_adt::swap_in(store, data_path, free_path);
+    });
+}
+
 template <class T, bool unique>
 class idx_t : public idx_reads<T> {
 public:
@@ -86,7 +111,7 @@ public:
     }
 
     bool recreate(const entries_t& rows) override {
-        return replace([&](idx_builder<T>& content) {
+        return refill([&](idx_builder<T>& content) {
             for (const entry& e : rows) {
                 if (!content.add(e)) return false;
             }
@@ -95,7 +120,7 @@ public:
     }
 
     bool import_from(const adt::string::xstring& path) override {
-        return replace([&](idx_builder<T>& content) {
+        return refill([&](idx_builder<T>& content) {
             value_file<T> values(path);
             for (entry e{1, {}}; values.next(e.value); ++e.row_id) {
                 if (!content.add(e)) return false;
@@ -111,22 +136,9 @@ private:
     using tree_t =
         disk_adt::avl_t<std::conditional_t<unique, mem::idx_sv<T>, mem::idx_rsv<T>>, false>;
 
-    // fill(idx_builder) -> bool adds the new content. Without any the old one stays.
     template <class filler>
-    bool replace(filler fill) {
-        disk_adt::node_store& store = entries.store();
-        const adt::string::xstring data_path = store.data_path() + ".new";
-        const adt::string::xstring free_path = store.free_path() + ".new";
-        try {
-            idx_builder<T> content(data_path, free_path, unique);
-            if (!fill(content)) return false;
-            if (content.count() == 0) return true;
-            if (!content.build()) return false;
-        } catch (const std::bad_alloc&) {
-            std::puts("mtr_import failed with bad_alloc exception.");
-            return false;
-        }
-        if (!disk_adt::swap_in(store, data_path, free_path)) return false;
+    bool refill(filler fill) {
+        if (!refill_index<T>(entries.store(), unique, fill)) return false;
         entries.reload();
         return true;
     }

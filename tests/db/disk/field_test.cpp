@@ -62,13 +62,28 @@ TEST(field, deletes_a_row_that_the_index_lacks) {
     EXPECT_EQ(left.row_id, 2u);
 }
 
-TEST(field, builds_a_missing_index_from_the_rows) {
+TEST(field, follows_its_rows_when_a_file_is_missing) {
     test_column<i32> col(false);
     for (i32 v : {3, 1, 2}) ASSERT_TRUE(col->insert(v));
     col.col.reset();
     std::filesystem::remove(col.dir.path + "/c.ix");
     col.open();
     EXPECT_EQ(col.rows(), (rows_t{{1, 3}, {2, 1}, {3, 2}}));
+
+    col.col.reset();
+    std::filesystem::remove(col.dir.path + "/c.dt");
+    col.open();
+    EXPECT_EQ(col.rows(), rows_t());
+    EXPECT_TRUE(col->insert(3));
+}
+
+TEST(field, goes_on_after_it_was_cleared) {
+    test_column<i32> col(false);
+    for (i32 v : {3, 1, 2}) ASSERT_TRUE(col->insert(v));
+    EXPECT_TRUE(col->clear());
+    EXPECT_EQ(col.rows(), rows_t());
+    EXPECT_TRUE(col->insert(1));
+    EXPECT_EQ(col.rows(), (rows_t{{4, 1}}));
 }
 
 TEST(field, refuses_what_it_cannot_open) {
