@@ -2,10 +2,12 @@
 // finished steps afterwards, and nothing of an unfinished one.
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <cstring>
 #include <filesystem>
 #include <random>
+#include <thread>
 #include <vector>
 
 #include "disk_adt/node_store.h"
@@ -167,6 +169,45 @@ TEST_P(store_kill, survives_a_full_disk) {
             ASSERT_TRUE(db.now() == now);
         }
         ASSERT_TRUE(database(dir).is_open());
+    }
+}
+
+// Threads commit side by side; then the process ends without closing anything.
+TEST(store_threads, commit_side_by_side) {
+    constexpr u64 threads = 4, records = 300;
+    const temp_dir dir;
+    const auto open = [&](journal& log, u64 t) {
+        const xstring name = dir / "c" + xstring::to_string(t);
+        return node_store::open_store(log, name + ".dt", name + ".us", rec_len);
+    };
+    kill_at(~u64{0}, [&] {
+        journal log;
+        ASSERT_TRUE(log.open(dir / "meta.undo.log"));
+        std::vector<std::thread> workers;
+        for (u64 t = 0; t < threads; ++t) {
+            workers.emplace_back([&, t] {
+                const std::vector<u8> record(rec_len, static_cast<u8>(t));
+                std::unique_ptr<node_store> store = open(log, t);
+                for (u64 i = 0; i < records; ++i) {
+                    store->begin_op();
+                    store->set_root(store->alloc(record.data()));
+                    EXPECT_TRUE(store->cancel_log());
+                }
+                (void)store.release();
+            });
+        }
+        for (std::thread& w : workers) w.join();
+        _exit(HasFailure());
+    });
+    journal log;
+    ASSERT_TRUE(log.open(dir / "meta.undo.log"));
+    for (u64 t = 0; t < threads; ++t) {
+        const auto store = open(log, t);
+        ASSERT_TRUE(store);
+        ASSERT_EQ(store->slots(), records);
+        EXPECT_EQ(store->root(), static_cast<i64>((records - 1) * rec_len));
+        for (u64 i = 0; i < records; ++i)
+            EXPECT_EQ(store->view(static_cast<i64>(i * rec_len))[9], t);
     }
 }
 

@@ -51,12 +51,14 @@ struct setting {
     u32 cache;   // write_cache_count
     u64 frames;  // limit for all stores, 0: the machine's
     u64 rec_len;
+    u8 log_lvl = 2;  // below 2, changed frames of an operation stay in memory
 };
 
 class store_model : public testing::TestWithParam<setting> {
 protected:
     void SetUp() override {
         vor::util::write_cache_count = GetParam().cache;
+        vor::util::log_lvl = GetParam().log_lvl;
         frame_pool::set_limit(GetParam().frames);
         ASSERT_TRUE(log.open(dir / "meta.undo.log"));
         open();
@@ -66,6 +68,7 @@ protected:
         EXPECT_TRUE(log.close());
         frame_pool::set_limit(0);
         vor::util::write_cache_count = 8192;
+        vor::util::log_lvl = 2;
     }
     void open() {
         store = node_store::open_store(log, dir / "a.dt", dir / "a.us", GetParam().rec_len);
@@ -162,11 +165,13 @@ TEST_P(store_model, holds_what_was_committed) {
 
 INSTANTIATE_TEST_SUITE_P(settings, store_model,
                          testing::Values(setting{8192, 0, 41}, setting{8192, 0, 297},
-                                         setting{0, 1, 41}, setting{0, 1, 297}, setting{1, 8, 297}),
+                                         setting{0, 1, 41}, setting{0, 1, 297}, setting{1, 8, 297},
+                                         setting{0, 1, 297, 1}),
                          [](const auto& info) {
                              return "cache" + std::to_string(info.param.cache) + "_frames" +
                                     std::to_string(info.param.frames) + "_record" +
-                                    std::to_string(info.param.rec_len);
+                                    std::to_string(info.param.rec_len) + "_log" +
+                                    std::to_string(info.param.log_lvl);
                          });
 
 }  // namespace
