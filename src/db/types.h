@@ -208,23 +208,21 @@ struct order<db::disk::fs_str<N>> {
     }
 };
 
+// Entries are compared with anything that has their row_id and value: those in a record, for one,
+// are read where they lie.
 template <class T>
 struct order<db::field_sv<T>> {
-    static i64 cmp(const db::field_sv<T>& a, const db::field_sv<T>& b) {
-        return order<u64>::cmp(a.row_id, b.row_id);
-    }
+    static i64 cmp(const auto& a, const auto& b) { return order<u64>::cmp(a.row_id, b.row_id); }
 };
 
 template <class T>
 struct order<db::mem::idx_sv<T>> {
-    static i64 cmp(const db::mem::idx_sv<T>& a, const db::mem::idx_sv<T>& b) {
-        return order<T>::cmp(a.value, b.value);
-    }
+    static i64 cmp(const auto& a, const auto& b) { return order<T>::cmp(a.value, b.value); }
 };
 
 template <class T>
 struct order<db::mem::idx_rsv<T>> {
-    static i64 cmp(const db::mem::idx_rsv<T>& a, const db::mem::idx_rsv<T>& b) {
+    static i64 cmp(const auto& a, const auto& b) {
         const i64 by_value = order<T>::cmp(a.value, b.value);
         return by_value ? by_value : order<u64>::cmp(a.row_id, b.row_id);
     }

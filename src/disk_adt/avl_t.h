@@ -59,8 +59,7 @@ private:
         place at = {root(), no_node, left_at};
         while (at.node != no_node) {
             const u8* node = store().view(at.node);
-            E stored;
-            get_entry(node + layout_of<E>(sized).entry_at(), stored);
+            const stored_entry<decltype(entry.value)> stored(node + layout_of<E>(sized).entry_at());
             const i64 order = adt::order<E>::cmp(entry, stored);
             if (order == 0) break;
             at.parent = at.node;

@@ -14,6 +14,7 @@
 #pragma once
 
 #include <cstring>
+#include <type_traits>
 
 #include "adt/types.h"
 
@@ -104,5 +105,25 @@ void get_entry(const void* at, E& entry) {
     std::memcpy(&entry.value, static_cast<const char*>(at) + sizeof entry.row_id,
                 sizeof entry.value);
 }
+
+// An entry where it lies, for comparing it. Texts, dates and times are not even copied.
+template <class T>
+struct stored_entry {
+    explicit stored_entry(const void* at) : row_id(get_field<u64>(at, 0)), value(value_at(at)) {}
+
+    using held = std::conditional_t<alignof(T) == 1, const T&, T>;
+    const u64 row_id;
+    const held value;
+
+private:
+    static held value_at(const void* entry) {
+        const char* at = static_cast<const char*>(entry) + sizeof row_id;
+        if constexpr (alignof(T) == 1) {
+            return *reinterpret_cast<const T*>(at);
+        } else {
+            return get_field<T>(at, 0);
+        }
+    }
+};
 
 }  // namespace vor::disk_adt

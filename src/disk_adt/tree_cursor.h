@@ -1,7 +1,7 @@
 // Walks the entries of a tree in order, from any point on, each node read once.
 //
 //   tree_cursor at(tree);
-//   at.seek([&](const void* entry) { return ...; });    or seek_rank(i)
+//   at.seek([&](const u8* entry) { return ...; });    or seek_rank(i)
 //   for (; at.entry(); at.next()) ...
 //
 // Between seek and the last next, nothing else may use the same tree.

@@ -14,6 +14,23 @@ i64 edge(const tree_core& tree, u64 side) {
     return last;
 }
 
+// Where the row lies if it was appended to a file without gaps; no_node when it isn't there.
+i64 own_slot(const tree_core& rows, u64 row_id) {
+    if (row_id - 1 >= rows.size()) return no_node;
+    const i64 pos = static_cast<i64>((row_id - 1) * rows.layout().rec_len());
+    return row_id_at(rows, pos) == row_id ? pos : no_node;
+}
+
+i64 search(const tree_core& rows, u64 row_id) {
+    for (i64 pos = rows.root(); pos != no_node;) {
+        const u8* node = rows.store().view(pos);
+        const u64 here = get_field<u64>(node, rows.layout().entry_at());
+        if (here == row_id) return pos;
+        pos = get_field<i64>(node, row_id < here ? left_at : right_at);
+    }
+    return no_node;
+}
+
 }  // namespace
 
 i64 min_node(const tree_core& tree) {
@@ -27,25 +44,43 @@ u64 row_id_at(const tree_core& tree, i64 pos) {
     return get_field<u64>(tree.store().view(pos), tree.layout().entry_at());
 }
 
+bool is_appended(const tree_core& rows) {
+    return rows.size() == rows.store().slots();
+}
+
+bool is_gapless(const tree_core& rows) {
+    const i64 first = min_node(rows);
+    return first != no_node && row_id_at(rows, first) == 1 &&
+           row_id_at(rows, max_node(rows)) == rows.size();
+}
+
 i64 find_node(const tree_core& rows, u64 row_id) {
-    node_store& store = rows.store();
-    const u32 id_at = rows.layout().entry_at();
-
-    // Rows are appended. In a tree that never lost one, so that every record slot is in use, row r
-    // usually lies in slot r - 1.
-    const u64 size = rows.size();
-    if (row_id - 1 < size && size == store.slots()) {
-        const i64 pos = (row_id - 1) * rows.layout().rec_len();
-        if (row_id_at(rows, pos) == row_id) return pos;
+    if (is_appended(rows)) {
+        const i64 pos = own_slot(rows, row_id);
+        if (pos != no_node) return pos;
     }
+    return search(rows, row_id);
+}
 
-    for (i64 pos = rows.root(); pos != no_node;) {
-        const u8* node = store.view(pos);
-        const u64 here = get_field<u64>(node, id_at);
-        if (here == row_id) return pos;
-        pos = get_field<i64>(node, row_id < here ? left_at : right_at);
+const u8* row_lookup::find(u64 row_id) {
+    if (!appended) return walk_to(row_id);
+    if (++steps % 1024 == 0) rows.store().ease();
+    i64 pos = own_slot(rows, row_id);
+    if (pos == no_node) pos = search(rows, row_id);
+    return pos == no_node ? nullptr : rows.store().view(pos) + rows.layout().entry_at();
+}
+
+// The cursor stands on the first row that isn't behind the last one wanted. The next one is often
+// only a few steps away.
+const u8* row_lookup::walk_to(u64 row_id) {
+    constexpr u32 near_by = 8;
+    const auto id = [&] { return get_field<u64>(at.entry(), 0); };
+    for (u32 i = 0; started && i < near_by && at.entry() && id() < row_id; ++i) at.next();
+    if (!started || (at.entry() && id() < row_id)) {
+        at.seek([&](const u8* entry) { return get_field<u64>(entry, 0) >= row_id; });
+        started = true;
     }
-    return no_node;
+    return at.entry() && id() == row_id ? at.entry() : nullptr;
 }
 
 i64 select_node_i(const tree_core& rows, u64 rank) {
@@ -53,6 +88,24 @@ i64 select_node_i(const tree_core& rows, u64 rank) {
     tree_cursor at(rows);
     at.seek_rank(rank);
     return at.pos();
+}
+
+void range(const tree_core& rows, u64 from, u64 to, adt::vector<u64>& out) {
+    const u64 size = rows.size();
+    if (from >= size || from > to) return;
+    const u64 count = std::min(to, size - 1) - from + 1;
+
+    adt::vector<u64> found;
+    found.reserve_exact(count);
+    if (is_gapless(rows)) {
+        while (found.size < count) found.push_back(from + found.size + 1);
+    } else {
+        tree_cursor at(rows);
+        for (at.seek_rank(from); found.size < count && at.entry(); at.next()) {
+            found.push_back(get_field<u64>(at.entry(), 0));
+        }
+    }
+    out.swap(found);
 }
 
 }  // namespace vor::disk_adt

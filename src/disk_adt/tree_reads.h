@@ -23,6 +23,32 @@ i64 select_node_i(const tree_core& rows, u64 rank);
 // The row id in a node.
 u64 row_id_at(const tree_core& tree, i64 pos);
 
+// Whether row r is the r-th record of the file for all rows but a few. So it is until a row is
+// deleted, and again after a load.
+bool is_appended(const tree_core& rows);
+
+// Whether the row ids are 1 to size().
+bool is_gapless(const tree_core& rows);
+
+// Looks many rows up, by ascending ids, without a search for each.
+class row_lookup {
+public:
+    explicit row_lookup(const tree_core& rows)
+        : rows(rows), at(rows), appended(is_appended(rows)) {}
+
+    // The entry's bytes, unaligned and until the next call; null when there is no such row.
+    const u8* find(u64 row_id);
+
+private:
+    const u8* walk_to(u64 row_id);
+
+    const tree_core& rows;
+    tree_cursor at;  // not used while rows lie where they were appended
+    const bool appended;
+    bool started = false;
+    u32 steps = 0;
+};
+
 // The entry in a node. no_node gives row id 0 and the type's default value.
 template <class T>
 db::field_sv<T> entry_at(const row_tree<T>& rows, i64 pos) {
@@ -48,12 +74,26 @@ void range(const row_tree<T>& rows, u64 from, u64 to, adt::vector<db::field_sv<T
     const u64 count = std::min(to, size - 1) - from + 1;
 
     adt::vector<db::field_sv<T>> found;
-    found.resize(count);
-    u64 n = 0;
-    tree_cursor at(rows);
-    for (at.seek_rank(from); n < count && at.entry(); at.next()) get_entry(at.entry(), found[n++]);
-    found.resize(n);
+    found.reserve_exact(count);
+    const auto take = [&](const u8* entry) {
+        found.resize(found.size + 1);
+        get_entry(entry, found[found.size - 1]);
+    };
+    if (is_gapless(rows) && is_appended(rows)) {
+        row_lookup lookup(rows);
+        while (found.size < count) {
+            const u8* entry = lookup.find(from + found.size + 1);
+            if (!entry) break;
+            take(entry);
+        }
+    } else {
+        tree_cursor at(rows);
+        for (at.seek_rank(from); found.size < count && at.entry(); at.next()) take(at.entry());
+    }
     out.swap(found);
 }
+
+// The same for the row ids alone.
+void range(const tree_core& rows, u64 from, u64 to, adt::vector<u64>& out);
 
 }  // namespace vor::disk_adt

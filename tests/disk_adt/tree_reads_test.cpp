@@ -22,6 +22,16 @@ void expect_rows(const tree_t& tree, const std::vector<u64>& ids) {
         EXPECT_EQ(row.row_id, there ? id : 0);
         EXPECT_EQ(row.value, there ? static_cast<i32>(10 * id) : 0);
     }
+    for (u64 step : {1, 2, 12}) {
+        row_lookup lookup(tree);
+        for (u64 id = 0; id <= 45; id += step) {
+            const u8* entry = lookup.find(id);
+            ASSERT_EQ(entry != nullptr, std::binary_search(ids.begin(), ids.end(), id)) << id;
+            if (entry) {
+                EXPECT_EQ(stored_entry<i32>(entry).value, static_cast<i32>(10 * id));
+            }
+        }
+    }
     const u64 n = ids.size();
     for (u64 i = 0; i < n; ++i) EXPECT_EQ(select(tree, i).row_id, ids[i]);
     for (u64 i : {n, n + 1, ~u64{0}}) EXPECT_EQ(select(tree, i).row_id, 0u);
@@ -34,12 +44,17 @@ void expect_rows(const tree_t& tree, const std::vector<u64>& ids) {
             adt::vector<db::field_sv<i32>> out;
             out.resize(50);
             range(tree, from, to, out);
+            adt::vector<u64> only_ids;
+            only_ids.resize(50);
+            range(tree, from, to, only_ids);
             if (from >= n) {
-                EXPECT_EQ(out.size, 50u);
+                EXPECT_TRUE(out.size == 50 && only_ids.size == 50);
                 continue;
             }
             ASSERT_EQ(out.size, std::min(to, n - 1) - from + 1);
+            ASSERT_EQ(only_ids.size, out.size);
             for (u64 i = 0; i < out.size; ++i) {
+                EXPECT_EQ(only_ids[i], ids[from + i]);
                 EXPECT_EQ(out[i].row_id, ids[from + i]);
                 EXPECT_EQ(out[i].value, static_cast<i32>(10 * ids[from + i]));
             }
@@ -67,7 +82,13 @@ TEST(tree_reads, by_row_id_and_rank) {
         ids.erase(gone);
         expect_rows(tree, ids);
     }
-    for (u64 id = 32; id <= 39; ++id) insert(id);  // no free slot any more, but no order either
+    for (u64 id = 1; id <= 31; ++id) {  // no gaps and no free slot any more, but no order either
+        if (find_node(tree, id) == no_node) insert(id);
+    }
+    expect_rows(tree, ids);
+    ASSERT_TRUE(tree.erase({1, 0}));
+    ids.erase(ids.begin());
+    insert(39);
     expect_rows(tree, ids);
 }
 

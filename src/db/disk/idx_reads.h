@@ -15,38 +15,55 @@ class idx_reads : public index<T> {
 public:
     using typename index<T>::entries_t;
 
+    using typename index<T>::ids_t;
+
     void entries(const bounds<T>& within, u64 limit, bool from_end, entries_t& out) const override {
+        collect(within, limit, from_end, out);
+    }
+    void entries(const bounds<T>& within, u64 limit, bool from_end, ids_t& out) const override {
+        collect(within, limit, from_end, out);
+    }
+
+protected:
+    virtual const disk_adt::tree_core& tree() const = 0;
+
+private:
+    template <class out_t>
+    void collect(const bounds<T>& within, u64 limit, bool from_end, out_t& out) const {
         using adt::key_less;
-        const auto from_lo = [&](const T& v) {
+        using stored = disk_adt::stored_entry<T>;
+        using order = disk_adt::tree_cursor::order;
+        const auto from_lo = [&](const u8* entry) {
             if (!within.lo) return true;
-            return within.above_lo ? key_less(*within.lo, v) : !key_less(v, *within.lo);
+            const stored e(entry);
+            return within.above_lo ? key_less(*within.lo, e.value) : !key_less(e.value, *within.lo);
         };
-        const auto to_hi = [&](const T& v) {
+        const auto to_hi = [&](const u8* entry) {
             if (!within.hi) return true;
-            return within.below_hi ? key_less(v, *within.hi) : !key_less(*within.hi, v);
+            const stored e(entry);
+            return within.below_hi ? key_less(e.value, *within.hi) : !key_less(*within.hi, e.value);
         };
 
         // A local result: out stays as it is when an allocation throws.
-        entries_t found;
-        field_sv<T> e;
-        using order = disk_adt::tree_cursor::order;
+        out_t found;
         disk_adt::tree_cursor at(tree(), from_end ? order::descending : order::ascending);
-        at.seek([&](const void* entry) {
-            disk_adt::get_entry(entry, e);
-            return from_end ? to_hi(e.value) : from_lo(e.value);
-        });
+        at.seek([&](const u8* entry) { return from_end ? to_hi(entry) : from_lo(entry); });
         while (found.size < limit && at.entry()) {
-            disk_adt::get_entry(at.entry(), e);
-            if (!(from_end ? from_lo(e.value) : to_hi(e.value))) break;
-            found.push_back(e);
+            if (!(from_end ? from_lo(at.entry()) : to_hi(at.entry()))) break;
+            append(found, at.entry());
             if (found.size < limit) at.next();
         }
         if (from_end) std::reverse(found.begin(), found.end());
         out.swap(found);
     }
 
-protected:
-    virtual const disk_adt::tree_core& tree() const = 0;
+    static void append(entries_t& found, const u8* entry) {
+        found.resize(found.size + 1);
+        disk_adt::get_entry(entry, found[found.size - 1]);
+    }
+    static void append(ids_t& found, const u8* entry) {
+        found.push_back(disk_adt::get_field<u64>(entry, 0));
+    }
 };
 
 }  // namespace vor::db::disk

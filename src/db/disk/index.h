@@ -30,15 +30,17 @@ class index {
 public:
     using entry = field_sv<T>;
     using entries_t = adt::vector<entry>;
+    using ids_t = adt::vector<u64>;
 
     static constexpr u64 no_limit = ~u64{0};
 
     virtual ~index() = default;
 
-    // The first `limit` entries within the bounds, or the last ones if from_end. out is empty on
-    // entry, and still is when an allocation throws.
+    // The first `limit` entries within the bounds, or the last ones if from_end; or their row ids
+    // alone. out is empty on entry, and still is when an allocation throws.
     virtual void entries(const bounds<T>& within, u64 limit, bool from_end,
                          entries_t& out) const = 0;
+    virtual void entries(const bounds<T>& within, u64 limit, bool from_end, ids_t& out) const = 0;
 
     virtual bool is_unique() const = 0;
 
@@ -66,46 +68,45 @@ public:
     // What a commit unit has to end together with the column's rows; null when there is none.
     virtual disk_adt::node_store* store() = 0;
 
-    // The selections. All answer whether anything was found, and out is empty when not.
-    bool select_eq(const T& v, entries_t& out) const {
+    // The selections; out is an entries_t or an ids_t. All answer whether anything was found, and
+    // out is empty when not.
+    bool select_eq(const T& v, auto& out) const {
         entries({&v, &v}, is_unique() ? 1 : no_limit, false, out);
         return out.size != 0;
     }
-    bool select_lt(const T& v, entries_t& out) const {
-        return select({nullptr, &v, false, true}, out);
-    }
-    bool select_le(const T& v, entries_t& out) const { return select({nullptr, &v}, out); }
-    bool select_gt(const T& v, entries_t& out) const { return select({&v, nullptr, true}, out); }
-    bool select_ge(const T& v, entries_t& out) const { return select({&v, nullptr}, out); }
+    bool select_lt(const T& v, auto& out) const { return select({nullptr, &v, false, true}, out); }
+    bool select_le(const T& v, auto& out) const { return select({nullptr, &v}, out); }
+    bool select_gt(const T& v, auto& out) const { return select({&v, nullptr, true}, out); }
+    bool select_ge(const T& v, auto& out) const { return select({&v, nullptr}, out); }
 
     // Between lo and hi. The letters after btw_ tell the test of hi first, then that of lo.
-    bool select_btw_lege(const T& lo, const T& hi, entries_t& out) const {
+    bool select_btw_lege(const T& lo, const T& hi, auto& out) const {
         return select({&lo, &hi}, out);
     }
-    bool select_btw_ltge(const T& lo, const T& hi, entries_t& out) const {
+    bool select_btw_ltge(const T& lo, const T& hi, auto& out) const {
         return select({&lo, &hi, false, true}, out);
     }
-    bool select_btw_legt(const T& lo, const T& hi, entries_t& out) const {
+    bool select_btw_legt(const T& lo, const T& hi, auto& out) const {
         return select({&lo, &hi, true, false}, out);
     }
-    bool select_btw_ltgt(const T& lo, const T& hi, entries_t& out) const {
+    bool select_btw_ltgt(const T& lo, const T& hi, auto& out) const {
         return select({&lo, &hi, true, true}, out);
     }
 
     // The k smallest or largest. True only when there were k; out has what there is in any case.
-    bool select_min_k(u64 k, entries_t& out) const { return select_k(k, false, out); }
-    bool select_max_k(u64 k, entries_t& out) const { return select_k(k, true, out); }
+    bool select_min_k(u64 k, auto& out) const { return select_k(k, false, out); }
+    bool select_max_k(u64 k, auto& out) const { return select_k(k, true, out); }
 
     // The smallest or largest. out keeps what it had when the index is empty.
     bool select_min(entry& out) const { return select_one(false, out); }
     bool select_max(entry& out) const { return select_one(true, out); }
 
 private:
-    bool select(const bounds<T>& within, entries_t& out) const {
+    bool select(const bounds<T>& within, auto& out) const {
         entries(within, no_limit, false, out);
         return out.size != 0;
     }
-    bool select_k(u64 k, bool from_end, entries_t& out) const {
+    bool select_k(u64 k, bool from_end, auto& out) const {
         if (k == 0) return false;
         entries({}, k, from_end, out);
         return out.size == k;

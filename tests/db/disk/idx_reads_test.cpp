@@ -105,6 +105,11 @@ void select_everything(u16 level) {
         expect(idx.select_le(a, le), le, [&](const T& v) { return !less(a, v); });
         expect(idx.select_gt(a, gt), gt, [&](const T& v) { return less(a, v); });
         expect(idx.select_ge(a, ge), ge, [&](const T& v) { return !less(v, a); });
+        typename index<T>::ids_t ids;
+        EXPECT_EQ(idx.select_gt(a, ids), gt.size != 0);
+        ASSERT_EQ(ids.size, gt.size);
+        for (u64 k = 0; k < ids.size; ++k) EXPECT_EQ(ids[k], gt[k].row_id);
+
         for (int j = 0; j <= 18; ++j) {
             const T b = nth<T>(j);
             SCOPED_TRACE(j);
