@@ -257,19 +257,12 @@ u64 field<T>::select_by_id_continous(const row_order& wanted, sink put) const {
     const auto here = [&] { return at.entry() ? disk_adt::get_field<u64>(at.entry(), 0) : 0; };
 
     u64 present = 0;
+    disk_adt::row_lookup rows_by_id(rows);
     for (const row_pick& pick : wanted) {
         entry row;
-        if (dense) {
-            present += select_by_id(pick.id, row.value);
-        } else {
-            if (at.entry() && here() < pick.id) at.next();
-            if (here() < pick.id) {
-                at.seek([&](const void* e) { return disk_adt::get_field<u64>(e, 0) >= pick.id; });
-            }
-            if (here() == pick.id && pick.id) {
-                disk_adt::get_entry(at.entry(), row);
-                ++present;
-            }
+        if (const u8* found = rows_by_id.find(pick.id)) {
+            disk_adt::get_entry(found, row);
+            ++present;
         }
         put(pick.at, row.value);
     }
@@ -279,14 +272,7 @@ u64 field<T>::select_by_id_continous(const row_order& wanted, sink put) const {
 template <class T>
 bool field<T>::select_range(u64 a, u64 b, id_list& out) const {
     if (a == 0 || b < a || a > size()) return false;
-    const u64 count = std::min(b, size()) - a + 1;
-    id_list ids;
-    ids.reserve_exact(count);
-    disk_adt::tree_cursor at(rows);
-    for (at.seek_rank(a - 1); ids.size < count && at.entry(); at.next()) {
-        ids.push_back(disk_adt::get_field<u64>(at.entry(), 0));
-    }
-    out.swap(ids);
+    disk_adt::range(rows, a - 1, b - 1, out);
     return true;
 }
 

@@ -122,54 +122,51 @@ private:
     // The index says whether it held as many entries as asked for; a condition takes what there is.
     static bool by_value(const index<T>& idx, op_type op, const val& a, const val& b,
                          adt::vector<u64>& ids) {
-        adt::vector<field_sv<T>> found;
         const T lo(a);
         const T hi(b);
         switch (op) {
             case op_type::max_k:
-                idx.select_max_k(static_cast<u64>(a), found);
+                idx.select_max_k(static_cast<u64>(a), ids);
                 break;
             case op_type::min_k:
-                idx.select_min_k(static_cast<u64>(a), found);
+                idx.select_min_k(static_cast<u64>(a), ids);
                 break;
             case op_type::max:
-                idx.select_max_k(1, found);
+                idx.select_max_k(1, ids);
                 break;
             case op_type::min:
-                idx.select_min_k(1, found);
+                idx.select_min_k(1, ids);
                 break;
             case op_type::eq:
-                idx.select_eq(lo, found);
+                idx.select_eq(lo, ids);
                 break;
             case op_type::gt:
-                idx.select_gt(lo, found);
+                idx.select_gt(lo, ids);
                 break;
             case op_type::lt:
-                idx.select_lt(lo, found);
+                idx.select_lt(lo, ids);
                 break;
             case op_type::ge:
-                idx.select_ge(lo, found);
+                idx.select_ge(lo, ids);
                 break;
             case op_type::le:
-                idx.select_le(lo, found);
+                idx.select_le(lo, ids);
                 break;
             case op_type::btw_lege:
-                idx.select_btw_lege(lo, hi, found);
+                idx.select_btw_lege(lo, hi, ids);
                 break;
             case op_type::btw_ltge:
-                idx.select_btw_ltge(lo, hi, found);
+                idx.select_btw_ltge(lo, hi, ids);
                 break;
             case op_type::btw_legt:
-                idx.select_btw_legt(lo, hi, found);
+                idx.select_btw_legt(lo, hi, ids);
                 break;
             case op_type::btw_ltgt:
-                idx.select_btw_ltgt(lo, hi, found);
+                idx.select_btw_ltgt(lo, hi, ids);
                 break;
             default:
                 break;
         }
-        ids.reserve_exact(found.size);
-        for (const auto& e : found) ids.push_back(e.row_id);
         return ids.size;
     }
 };
