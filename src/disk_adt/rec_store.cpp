@@ -126,8 +126,7 @@ void rec_store::release(u64 r) {
     resident[r] = resident[--resident.size];
 }
 
-// The hand goes round over the frames and takes back those that were not used since it last came
-// by.
+// The hand goes round over the frames and frees those that were not used since it last came by.
 void rec_store::trim() {
     bool writable = true;
     for (u64 left = 2 * resident.size; left && resident.size > share; --left) {
@@ -173,8 +172,8 @@ u64 rec_store::append(const void* record) {
 
 void rec_store::mark_changed(u64 b) {
     if (blocks[b].changed) return;
-    blocks[b].changed = true;
     changed.push_back(static_cast<u32>(b));
+    blocks[b].changed = true;
 }
 
 bool rec_store::first_touch(block& b, u64 in_block) {

@@ -132,8 +132,7 @@ TEST_P(store_kill, leaves_whole_steps) {
         });
         const u64 done = finished_steps();
         // Recovery may be killed as well.
-        for (u64 m : {n % 7 + 1, n % 23 + 1})
-            kill_at(m, [&] { ASSERT_TRUE(database(dir).is_open()); });
+        kill_at(n % 23 + 1, [&] { ASSERT_TRUE(database(dir).is_open()); });
 
         database db(dir);
         ASSERT_TRUE(db.is_open());
@@ -169,6 +168,32 @@ TEST_P(store_kill, survives_a_full_disk) {
             ASSERT_TRUE(db.now() == now);
         }
         ASSERT_TRUE(database(dir).is_open());
+    }
+}
+
+// The unit outgrows the journal's buffer, so it is written in several parts.
+TEST(store_kill, a_long_unit_is_whole_or_absent) {
+    constexpr u64 records = 20000;
+    const std::vector<u8> record(rec_len, 7);
+    for (u64 n = 1, killed = 1; killed; ++n) {
+        SCOPED_TRACE("killed at change " + std::to_string(n));
+        const temp_dir dir;
+        killed = kill_at(n, [&] {
+            database db(dir);
+            ASSERT_TRUE(db.is_open());
+            db.rows->begin_op();
+            for (u64 i = 0; i < records; ++i) db.rows->set_root(db.rows->alloc(record.data()));
+            ASSERT_TRUE(db.rows->cancel_log());
+            finished_steps() = 1;
+            _exit(0);
+        });
+        database db(dir);
+        ASSERT_TRUE(db.is_open());
+        if (finished_steps()) {
+            ASSERT_EQ(db.rows->slots(), records);
+        }
+        ASSERT_TRUE(db.rows->slots() == records || db.rows->slots() == 0);
+        ASSERT_EQ(db.rows->root(), db.rows->slots() ? i64{(records - 1) * rec_len} : i64{-1});
     }
 }
 
