@@ -1,0 +1,139 @@
+#include "util/csv.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+
+#include "algorithm/find.h"
+
+namespace vor::util {
+
+using adt::vector;
+using adt::string::xstring;
+using adt::string::xstring_view;
+
+namespace {
+
+int open_file(const xstring& path) {
+    const int file = open(path.data ? path.data : "", O_RDONLY | O_CLOEXEC);
+    struct stat info;
+    if (file >= 0 && (fstat(file, &info) != 0 || S_ISDIR(info.st_mode))) {
+        close(file);
+        return -1;
+    }
+    return file;
+}
+
+}  // namespace
+
+csv_rows::csv_rows(const xstring& path, const xstring& separator, u64 block)
+    : separator(separator), block(std::max<u64>(block, 1)), file(open_file(path)) {}
+
+csv_rows::~csv_rows() {
+    if (file >= 0) close(file);
+}
+
+bool csv_rows::rewind() {
+    begin = end = width = lines = 0;
+    failed = false;
+    return lseek(file, 0, SEEK_SET) == 0;
+}
+
+csv_rows::got csv_rows::next(vector<xstring_view>& cells) {
+    u64 length = 0;
+    const char* line;
+    do {
+        line = next_line(length);
+        if (!line) return failed ? got::error : got::end;
+    } while (length == 0);
+    split({line, length}, cells);
+    if (width == 0) width = cells.size;
+    return got::record;
+}
+
+const char* csv_rows::next_line(u64& length) {
+    for (u64 searched = begin;;) {
+        const void* feed =
+            end > searched ? std::memchr(&buffer[searched], '\n', end - searched) : nullptr;
+        if (feed) {
+            const char* line = &buffer[begin];
+            length = static_cast<const char*>(feed) - line;
+            begin += length + 1;
+            ++lines;
+            return line;
+        }
+        const u64 had = end - begin;
+        if (!fill()) break;
+        searched = begin + had;
+    }
+    if (failed || begin == end) return nullptr;
+    length = end - begin;
+    ++lines;
+    return &buffer[std::exchange(begin, end)];
+}
+
+bool csv_rows::fill() {
+    const u64 had = end - begin;
+    if (capacity - had < block) {
+        const u64 more = std::max(had + block, capacity * 2);
+        std::unique_ptr<char[]> bigger(new char[more]);
+        if (had) std::memcpy(bigger.get(), &buffer[begin], had);
+        buffer = std::move(bigger);
+        capacity = more;
+    } else if (had) {
+        std::memmove(&buffer[0], &buffer[begin], had);
+    }
+    begin = 0;
+    end = had;
+    ssize_t came;
+    do {
+        came = read(file, &buffer[end], block);
+    } while (came < 0 && errno == EINTR);
+    if (came < 0) failed = true;
+    if (came <= 0) return false;
+    end += came;
+    return true;
+}
+
+void csv_rows::split(xstring_view record, vector<xstring_view>& cells) {
+    cells.resize(0);
+    const char* at = record.data;
+    const char* const stop = at + record.length;
+    const u64 step = separator.length;
+    while (step && at < stop) {
+        const void* hit = step == 1 ? std::memchr(at, separator.data[0], stop - at)
+                                    : memmem(at, stop - at, separator.data, step);
+        if (!hit) break;
+        cells.push_back({at, static_cast<u64>(static_cast<const char*>(hit) - at)});
+        at = static_cast<const char*>(hit) + step;
+    }
+    if (at < stop || cells.size + 1 == width) cells.push_back({at, static_cast<u64>(stop - at)});
+}
+
+bool check_csv_or_csvs(const xstring& path, const xstring& separator) {
+    const int length = static_cast<int>(path.length);
+    csv_rows records(path, separator);
+    vector<xstring_view> cells;
+    u64 width = 0;
+    for (;;) {
+        const csv_rows::got got = records.next(cells);  // an error, too, when the file isn't open
+        if (got == csv_rows::got::end) return true;
+        if (got == csv_rows::got::error) {
+            std::printf("unable check csv/csvs when open file: %.*s\n", length, path.data);
+            return false;
+        }
+        if (width == 0) width = cells.size;
+        if (cells.size != width) {
+            std::printf("the column count is cant match at line %d\n",
+                        static_cast<int>(records.line()));
+            return false;
+        }
+    }
+}
+
+}  // namespace vor::util

@@ -1,0 +1,92 @@
+#include "util/csv.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "temp_dir.h"
+#include "text.h"
+
+namespace vor::util {
+namespace {
+
+using adt::vector;
+using adt::string::xstring;
+using adt::string::xstring_view;
+
+xstring write_file(const temp_dir& dir, const std::string& text) {
+    const xstring path = dir / "rows.csv";
+    std::ofstream(path.data, std::ios::binary) << text;
+    return path;
+}
+
+// Cells in parentheses, records one after the other.
+std::string show(csv_rows& rows) {
+    std::string out;
+    vector<xstring_view> cells;
+    csv_rows::got got;
+    while ((got = rows.next(cells)) == csv_rows::got::record) {
+        for (const xstring_view& c : cells) out += "(" + std::string(c.data, c.length) + ")";
+        out += " ";
+    }
+    return out + (got == csv_rows::got::end ? "." : "error");
+}
+
+TEST(csv_rows, cuts_records_and_cells_whatever_the_block_size) {
+    const temp_dir dir;
+    const struct {
+        const char *name, *text, *separator, *rows;
+    } cases[] = {
+        {"empty file", "", ",", "."},
+        {"plain", "a,b\n1,2\n", ",", "(a)(b) (1)(2) ."},
+        {"no final line feed", "a,b\n1,2", ",", "(a)(b) (1)(2) ."},
+        {"one record", "abc", ",", "(abc) ."},
+        {"blank lines", "\n\na\n\n1\n\n", ",", "(a) (1) ."},
+        {"empty cells", "a,b,c\n,2,3\n1,,3\n", ",", "(a)(b)(c) ()(2)(3) (1)()(3) ."},
+        {"empty last cell", "a,b\n1,\n", ",", "(a)(b) (1)() ."},
+        {"two cells short stays short", "a,b,c\n1,\n", ",", "(a)(b)(c) (1) ."},
+        {"a trailing separator adds nothing", "a,b,\n1,2,\n", ",", "(a)(b) (1)(2) ."},
+        {"carriage return, quotes", "a,b\r\n\"1,2\"\r\n", ",", "(a)(b\r) (\"1)(2\"\r) ."},
+        {"long separator", "a||b\n1|||2\n", "||", "(a)(b) (1)(|2) ."},
+        {"no separator", "a,b\n1,2\n", "", "(a,b) (1,2) ."},
+    };
+    for (const auto& c : cases) {
+        const xstring path = write_file(dir, c.text);
+        for (const u64 block : {u64{1}, u64{4}, u64{5}, csv_rows::default_block}) {
+            SCOPED_TRACE(std::string(c.name) + ", block " + std::to_string(block));
+            csv_rows rows(path, c.separator, block);
+            ASSERT_TRUE(rows.is_open());
+            EXPECT_EQ(show(rows), c.rows);
+            ASSERT_TRUE(rows.rewind());
+            EXPECT_EQ(show(rows), c.rows);
+        }
+    }
+}
+
+TEST(check_csv_or_csvs, wants_as_many_cells_everywhere_as_in_the_header) {
+    const temp_dir dir;
+    const struct {
+        const char *text, *printed;
+    } cases[] = {
+        {"", ""},
+        {"a,b\n\n1,2\n3,\n", ""},
+        {"a,b\n1,2\n\n3\n", "the column count is cant match at line 4\n"},
+        {"a\n1,2\n", "the column count is cant match at line 2\n"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.text);
+        const xstring path = write_file(dir, c.text);
+        testing::internal::CaptureStdout();
+        EXPECT_EQ(check_csv_or_csvs(path, ","), *c.printed == 0);
+        EXPECT_EQ(testing::internal::GetCapturedStdout(), c.printed);
+    }
+    for (const xstring& path : {dir / "missing", dir / "."}) {
+        testing::internal::CaptureStdout();
+        EXPECT_FALSE(check_csv_or_csvs(path, ","));
+        const xstring printed("unable check csv/csvs when open file: " + path + "\n");
+        EXPECT_EQ(testing::internal::GetCapturedStdout(), printed.data);
+    }
+}
+
+}  // namespace
+}  // namespace vor::util
