@@ -76,13 +76,17 @@ const catalogue::slot* catalogue::find(const xstring_view& name) const {
 }
 
 bool catalogue::read_slots() {
+    constexpr u64 at_once = 128;
+    u8 bytes[at_once * (name_length + column_details)];
     const u64 length = name_length + detail_length;
-    adt::vector<u8> bytes;  // zeros: what a shorter file doesn't hold is free
-    bytes.reserve_exact(slot_count * length);
-    if (meta.read(0, bytes.data, slot_count * length) < 0) return false;
     slots.resize(0);
     for (u64 i = 0; i < slot_count; ++i) {
-        const u8* at = bytes.data + i * length;
+        if (i % at_once == 0) {
+            const i64 n = meta.read(i * length, bytes, at_once * length);
+            if (n < 0) return false;
+            std::memset(bytes + n, 0, sizeof bytes - u64(n));  // a cut file ends in free slots
+        }
+        const u8* at = bytes + i % at_once * length;
         if (!at[0]) continue;
         slot s{i, get_name(at), {}};
         std::memcpy(s.details, at + name_length, detail_length);

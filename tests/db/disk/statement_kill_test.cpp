@@ -1,0 +1,245 @@
+// Whatever moment a process is killed at, or the disk is full at, each change of a database is
+// there whole or not at all.
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <vector>
+
+#include "db/disk/commit_unit.h"
+#include "db/disk/tables.h"
+#include "kill_at.h"
+#include "temp_dir.h"
+#include "util/settings.h"
+
+namespace vor::db::disk {
+namespace {
+
+namespace fs = std::filesystem;
+
+adt::vector<dataset::col> same_for_all(std::initializer_list<i32> values) {
+    adt::vector<dataset::col> out;
+    for (const i32 n : values) {
+        dataset::col column;
+        column.add(0, val(n));
+        out.push_back(std::move(column));
+    }
+    return out;
+}
+
+struct change {
+    const char* name;
+    bool (*run)(db& base);
+};
+
+// On the tables t (a i32! b i32 c string08) with rows 1 to 5 and u (a i32) with one row.
+const std::vector<change> row_changes = {
+    {"insert", [](db& b) { return insert(*b.tab_of("t"), "6 6 f"); }},
+    {"refused insert",
+     [](db& b) {
+         // The names put the column that refuses last.
+         adt::vector<val> row;
+         for (const i32 n : {9, 8, 1}) row.push_back(val(n));
+         return b.tab_of("t")->insert_into(words("c b a"), row);
+     }},
+    {"update of two columns",
+     [](db& b) {
+         return b.tab_of("t")->update(words("b a"), same_for_all({7, 9}), ids({2}));
+     }},
+    {"refused update",
+     [](db& b) {
+         return b.tab_of("t")->update(words("b a"), same_for_all({7, 9}), ids({2, 3}));
+     }},
+    {"delete",
+     [](db& b) {
+         return b.tab_of("t")->del(ids({1, 5, 3})) == 3;
+     }},
+    {"two tables in one unit",
+     [](db& b) {
+         commit_unit unit(b, commit_unit::kind::whole);
+         return insert(*b.tab_of("t"), "6 6 f") && b.tab_of("u")->del(ids({1})) == 1 &&
+                insert(*b.tab_of("u"), "2") && unit.commit();
+     }},
+    {"a unit that is dropped",
+     [](db& b) {
+         commit_unit unit(b);
+         insert(*b.tab_of("t"), "6 6 f");
+         b.tab_of("t")->del(ids({2}));
+         return false;
+     }},
+};
+
+const std::vector<change> column_changes = {
+    {"truncate", [](db& b) { return b.truncate_tab("t"); }},
+    {"add a column", [](db& b) { return add_columns(*b.tab_of("t"), "A i16!"); }},
+    {"refused column", [](db& b) { return add_columns(*b.tab_of("t"), "A date!"); }},
+    {"rename a column", [](db& b) { return b.tab_of("t")->rename_fd("a", "z"); }},
+    {"modify a column",
+     [](db& b) { return b.tab_of("t")->alter_fd("b", column_type<u64>::info, {}); }},
+    {"drop a column", [](db& b) { return b.tab_of("t")->drop_fd("a"); }},
+    {"create a table", [](db& b) { return make_table(b, "n", "x i32 y string04!") != nullptr; }},
+    {"drop a table", [](db& b) { return b.drop_tab("t"); }},
+};
+
+std::string state(const db& base) {
+    if (!base.is_open()) return "not open";
+    adt::vector<xstring> names;
+    base.tables_name(names);
+    std::string out;
+    for (const xstring& name : names) {
+        const tab& table = *base.tab_of(name);
+        dataset info;
+        table.fields_info(info);
+        out += str(name) + " (";
+        for (const dataset::row& row : info.lines) {
+            for (const val& v : row.values) out += str(v.text()) + " ";
+        }
+        out += ") " + show(table) + faults(table) + "\n";
+    }
+    return out;
+}
+
+// The next row must get the same id in every column.
+void expect_sound(db& base) {
+    adt::vector<xstring> names;
+    base.tables_name(names);
+    for (const xstring& name : names) {
+        tab& table = *base.tab_of(name);
+        std::string row;
+        for (u64 i = 0; i < table.cols(); ++i) row += "99 ";
+        EXPECT_TRUE(insert(table, row));
+        EXPECT_EQ(faults(table), "") << str(name);
+    }
+}
+
+class statement_kill : public testing::Test {
+protected:
+    ~statement_kill() override { util::write_cache_count = cache; }
+
+    void SetUp() override {
+        db base(dir / "made");
+        tab* t = make_table(base, "t", "a i32! b i32 c string08");
+        for (const char* row : {"1 1 a", "2 2 b", "3 3 c", "4 4 d", "5 5 e"}) {
+            ASSERT_TRUE(insert(*t, row));
+        }
+        ASSERT_TRUE(insert(*make_table(base, "u", "a i32"), "1"));
+        base.close();
+        const std::string made = dir.path + "/made/";
+        for (const auto& entry : fs::recursive_directory_iterator(made)) {
+            if (!entry.is_regular_file()) continue;
+            std::string bytes(entry.file_size(), 0);
+            std::ifstream(entry.path(), std::ios::binary).read(bytes.data(), bytes.size());
+            files[entry.path().string().substr(made.size())] = bytes;
+        }
+    }
+
+    // The catalogues are megabytes of zeros: only what stands before them is copied.
+    void fresh_copy() {
+        fs::remove_all(dir.path + "/qdb");
+        fs::create_directories(dir.path + "/qdb/t");
+        fs::create_directories(dir.path + "/qdb/u");
+        for (const auto& [name, bytes] : files) {
+            const std::string file = dir.path + "/qdb/" + name;
+            std::ofstream(file, std::ios::binary)
+                .write(bytes.data(), bytes.find_last_not_of('\0') + 1);
+            fs::resize_file(file, bytes.size());
+        }
+    }
+
+    void kill_everywhere(const std::vector<change>& changes);
+    void fill_the_disk_everywhere(const std::vector<change>& changes);
+
+    // What the tables hold before and after a change that nothing disturbs.
+    std::pair<std::string, std::string> states(const change& c) {
+        fresh_copy();
+        db base(path);
+        const std::string before = state(base);
+        c.run(base);
+        return {before, state(base)};
+    }
+
+    std::map<std::string, std::string> files;  // of the database as every case finds it
+    const u32 cache = util::write_cache_count;
+    temp_dir dir;
+    const xstring path = dir / "qdb";
+};
+
+void statement_kill::kill_everywhere(const std::vector<change>& changes) {
+    // Opening changes files too; being killed there is the stores' own test.
+    u64 opened = 0;
+    do {
+        fresh_copy();
+    } while (kill_at(++opened, [&] { new db(path); }));
+
+    for (const change& c : changes) {
+        const auto [before, after] = states(c);
+        for (u64 n = opened, killed = 1; killed; ++n) {
+            SCOPED_TRACE(std::string(c.name) + ", killed at change " + std::to_string(n));
+            fresh_copy();
+            killed = kill_at(n, [&] {
+                db& base = *new db(path);  // never closed: what is finished must last all the same
+                c.run(base);
+                ++finished_steps();
+                if (base.wants_flush()) EXPECT_TRUE(base.flush_journal());
+            });
+            // The repair may be killed as well.
+            kill_at(n % 16 + 1, [&] { db again(path); });
+            db base(path);
+            const std::string now = state(base);
+            EXPECT_TRUE(now == after || (now == before && !finished_steps())) << now;
+            expect_sound(base);
+            if (HasFailure()) return;
+        }
+    }
+}
+
+void statement_kill::fill_the_disk_everywhere(const std::vector<change>& changes) {
+    for (const change& c : changes) {
+        const auto [before, after] = states(c);
+        bool full = true;
+        for (u64 n = 1; full; ++n) {
+            SCOPED_TRACE(std::string(c.name) + ", disk full at write " + std::to_string(n));
+            fresh_copy();
+            std::string left;
+            bool done;
+            {
+                db base(path);
+                {
+                    testing::internal::CaptureStdout();
+                    const disk_full_at write(n);
+                    done = c.run(base);
+                    full = write.was_reached();
+                    testing::internal::GetCapturedStdout();
+                }
+                left = state(base);
+            }
+            db base(path);
+            const std::string now = state(base);
+            EXPECT_TRUE(now == after || (now == before && !done)) << now;
+            EXPECT_TRUE(!done || left == after) << left;
+            expect_sound(base);
+            if (HasFailure()) return;
+        }
+    }
+}
+
+TEST_F(statement_kill, rows) {
+    kill_everywhere(row_changes);
+    fill_the_disk_everywhere(row_changes);
+}
+
+// Without it, the record files follow after every statement.
+TEST_F(statement_kill, rows_without_write_cache) {
+    util::write_cache_count = 0;
+    kill_everywhere(row_changes);
+}
+
+TEST_F(statement_kill, columns_and_tables) {
+    kill_everywhere(column_changes);
+    fill_the_disk_everywhere(column_changes);
+}
+
+}  // namespace
+}  // namespace vor::db::disk
