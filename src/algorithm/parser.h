@@ -16,8 +16,8 @@
 //
 // Reading a tree: a rule that matched makes a node of type rule index + ast_cnt, also for empty
 // text, and a text or a single character makes a leaf of type ast_str. Groups, options and
-// repetitions make no node of their own. Repeated single characters make none at all: {digit}
-// leaves a leaf.
+// repetitions make no node of their own. The characters of a repeated set or range make none:
+// {digit} is a leaf.
 //
 //   for (auto* c = node->first(); c != node->next(); c = c->next()) ...
 

@@ -299,13 +299,13 @@ private:
         });
     }
 
-    // Whether the item is nothing but a choice of single characters; collects them. Looks through
-    // the names of so many rules within rules.
+    // Whether the item is one character out of a set, which is collected. Looks through the names
+    // of so many rules within rules; a rule that is one text stays a thing of its own.
     static bool characters(const item& i, std::vector<code_range>& set, int names) {
         switch (i.what) {
             case item::text:
                 if (i.count != 1) return false;
-                set.push_back({u8(i.bytes[0]), u8(i.bytes[0])});
+                set.push_back({u8(*i.bytes), u8(*i.bytes)});
                 return true;
             case item::character:
                 set.insert(set.end(), i.ranges, i.ranges + i.count);
@@ -314,7 +314,8 @@ private:
                 return std::all_of(i.items, i.items + i.count,
                                    [&](const item& part) { return characters(part, set, names); });
             case item::rule:
-                return names > 0 && characters(*i.items, set, names - 1);
+                return names > 0 && i.items->what != item::text &&
+                       characters(*i.items, set, names - 1);
             default:
                 return false;
         }
@@ -329,6 +330,7 @@ private:
         }
         if (i.what != item::repeat || i.max == 1) return;
         item& round = *i.items;
+        if (characters(round, set, 8)) round = one_of(set, all);
         const bool choice = round.what == item::choice;
         item* parts = choice ? round.items : &round;
         for (u32 n = 0; n < (choice ? round.count : 1); ++n) {

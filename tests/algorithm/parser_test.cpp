@@ -44,14 +44,15 @@ TEST(parser, notation) {
         {"top = 2{'a', 'b'}2, 'a';", "ababab", "top['a' 'b' 'a' 'b' 'a']", 0},
         {"top = 2{'a', 'b'}2;", "abb", "none", 2},
         // nodes: rules always, groups never, repeated characters not
-        {"top = a, [b], c; a = ['x']; b = 'b'; c = {b};", "bbb", "top[a[] b['b'] c'bb']", 3},
+        {"top = a, [b], c; a = ['x']; b = 'b'; c = {b};", "bbb", "top[a[] b['b'] c[b['b'] b['b']]]",
+         3},
         {"top = word, {(',', word)}; word = <letter | '_'>; letter = 'a'~'z';", "a_b,c",
          "top[word'a_b' ',' word'c']", 5},
         {"top = '\"', {plain | '\\', .}, '\"'; plain = 0x23~0x5b | 0x5d~0x7e;", "\"ab\\\"c\"",
          "top['\"' '\\' '\"' '\"']", 6},
         // blanks before an optional part are looked past, also when they are comments
-        {"top = 'a', {igs, ',', 'a'}, igs; igs = {' ' | note}; note = '#', '#';", "a ##,a ##",
-         "top['a' igs[note['#' '#']] ',' 'a' igs[note['#' '#']]]", 9},
+        {"top = 'a', {igs, ',', 'a'}, igs; igs = {' ' | note}; note = '#';", "a #,a #",
+         "top['a' igs[note['#']] ',' 'a' igs[note['#']]]", 7},
         {"top = 'a', [igs, 'b'], igs, 'c'; igs = {' '};", "a  d", "none", 3},
         // levels of operators
         {"top = sum, {igs, '=', igs, sum}; sum = term, {igs, '+', igs, term};"
