@@ -250,17 +250,11 @@ bool field<T>::select_by_id(u64 id, T& v) const {
 template <class T>
 template <class sink>
 u64 field<T>::select_by_id_continous(const row_order& wanted, sink put) const {
-    // A column that never lost a row finds each at once. In any other the next row is usually the
-    // one that is wanted next, and only if not it is searched for.
-    const bool dense = rows.size() == store().slots();
-    disk_adt::tree_cursor at(rows);
-    const auto here = [&] { return at.entry() ? disk_adt::get_field<u64>(at.entry(), 0) : 0; };
-
     u64 present = 0;
-    disk_adt::row_lookup rows_by_id(rows);
+    disk_adt::row_lookup by_id(rows);
     for (const row_pick& pick : wanted) {
         entry row;
-        if (const u8* found = rows_by_id.find(pick.id)) {
+        if (const u8* found = by_id.find(pick.id)) {
             disk_adt::get_entry(found, row);
             ++present;
         }

@@ -119,55 +119,41 @@ private:
         }
     }
 
-    // The index says whether it held as many entries as asked for; a condition takes what there is.
+    // Where there are fewer than k entries, a condition takes those.
     static bool by_value(const index<T>& idx, op_type op, const val& a, const val& b,
                          adt::vector<u64>& ids) {
         const T lo(a);
         const T hi(b);
         switch (op) {
             case op_type::max_k:
-                idx.select_max_k(static_cast<u64>(a), ids);
-                break;
+                return idx.select_max_k(static_cast<u64>(a), ids) || ids.size;
             case op_type::min_k:
-                idx.select_min_k(static_cast<u64>(a), ids);
-                break;
+                return idx.select_min_k(static_cast<u64>(a), ids) || ids.size;
             case op_type::max:
-                idx.select_max_k(1, ids);
-                break;
+                return idx.select_max_k(1, ids);
             case op_type::min:
-                idx.select_min_k(1, ids);
-                break;
+                return idx.select_min_k(1, ids);
             case op_type::eq:
-                idx.select_eq(lo, ids);
-                break;
+                return idx.select_eq(lo, ids);
             case op_type::gt:
-                idx.select_gt(lo, ids);
-                break;
+                return idx.select_gt(lo, ids);
             case op_type::lt:
-                idx.select_lt(lo, ids);
-                break;
+                return idx.select_lt(lo, ids);
             case op_type::ge:
-                idx.select_ge(lo, ids);
-                break;
+                return idx.select_ge(lo, ids);
             case op_type::le:
-                idx.select_le(lo, ids);
-                break;
+                return idx.select_le(lo, ids);
             case op_type::btw_lege:
-                idx.select_btw_lege(lo, hi, ids);
-                break;
+                return idx.select_btw_lege(lo, hi, ids);
             case op_type::btw_ltge:
-                idx.select_btw_ltge(lo, hi, ids);
-                break;
+                return idx.select_btw_ltge(lo, hi, ids);
             case op_type::btw_legt:
-                idx.select_btw_legt(lo, hi, ids);
-                break;
+                return idx.select_btw_legt(lo, hi, ids);
             case op_type::btw_ltgt:
-                idx.select_btw_ltgt(lo, hi, ids);
-                break;
+                return idx.select_btw_ltgt(lo, hi, ids);
             default:
-                break;
+                return false;
         }
-        return ids.size;
     }
 };
 
