@@ -1,0 +1,169 @@
+// Built-in functions on texts and whole columns, and what all functions have in common.
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "db/fn_case.h"
+
+using namespace vor::db::disk;
+
+namespace {
+
+val d(const char* s) {
+    return val::val_x2date(str(s));
+}
+
+const dataset::col none;
+const dataset::col mixed = column({val(3), val(), val(1), val(3), val(2), val(1)});
+
+}  // namespace
+
+TEST(fn, lookup) {
+    EXPECT_TRUE(vor::db::find_fn("x2str04"));
+    for (const char* name : {"x2str4", "reg_replace", "id", "log1", "", "ABS"})
+        EXPECT_FALSE(vor::db::find_fn(name)) << name;
+}
+
+TEST(fn, contract) {
+    const fn_case cases[] = {
+        {"length", {column({str("a")}), column({str("b")})}, nullptr},
+        {"length", {none}, nullptr},
+        {"length", {column({val(1)})}, nullptr, "unsupport type in function length\n"},
+        {"trim", {column({val(1)})}, nullptr},
+        {"concat",
+         {column({str("a"), str("b"), str("c")}), column({str("x"), str("y")})},
+         "string256:ax string256:by string256:cy"},
+        {"avg", {column({str("a")})}, nullptr, "unsupport type in function avg\n"},
+        {"stddev", {column({str("a")})}, nullptr, "unsupport type in function var\n"},
+        {"min_k", {mixed, column({val(2)})}, nullptr, "unsupport type in function min_k\n"},
+        {"range",
+         {mixed, column({val(1)}), column({val(2u)})},
+         nullptr,
+         "invalid param 1 in range\n"},
+        {"range",
+         {mixed, column({val(1u)}), column({val(2)})},
+         nullptr,
+         "invalid param 2 in range\n"},
+        {"all_case", {column({val(1)})}, nullptr, "unsupport type in function lcase\n"},
+        {"fuzzy_match",
+         {column({val(1)}), column({str("a")})},
+         nullptr,
+         "unsupport type in function reg_match\n"},
+        {"reg_match",
+         {column({val(1)}), column({str("a")})},
+         nullptr,
+         "unsupport function reg_match\n"},
+    };
+    for (const fn_case& c : cases) check(c);
+}
+
+TEST(fn, aggregates) {
+    const fn_case cases[] = {
+        {"count", {none}, "u64:0"},
+        {"count", {mixed}, "u64:6"},
+        {"sum", {none}, nullptr},
+        {"sum", {column({val(i8{-1})})}, "i64:-1"},
+        {"sum", {column({val(4'000'000'000u), val(4'000'000'000u)})}, "u64:8000000000"},
+        {"sum", {column({val(2'000'000'000), val(2'000'000'000)})}, "i64:4000000000"},
+        {"sum", {column({str("a"), str("b"), str("c")})}, "string256:cba"},
+        {"product", {column({val(100'000u), val(100'000u)})}, "u64:10000000000"},
+        {"avg", {column({val(1u), val(2u)})}, "u64:1"},
+        {"avg", {column({val(-4), val(-2)})}, "i64:-3"},
+        {"avg", {column({val(1.0), val(2.0)})}, "double:1.500000"},
+        {"var", {column({val(1), val(2), val(3), val(4)})}, "double:1.250000"},
+        {"stddev", {column({val(1.0), val(5.0)})}, "double:2.000000"},
+        {"min", {column({val(), val(std::nan("")), val(2), val(1)})}, "i32:1"},
+        {"max", {column({val(), val(std::nan("")), val(2), val(3), val()})}, "i32:3"},
+        {"min", {column({val(), val()})}, "NULL"},
+        {"max", {column({str("ab"), str("b"), str("abc")})}, "string256:b"},
+        {"count_unique", {mixed}, "u64:4"},
+    };
+    for (const fn_case& c : cases) check(c);
+}
+
+TEST(fn, selections) {
+    const dataset::col two = column({val(2u)}), zero = column({val(0u)}), ten = column({val(10u)});
+    const fn_case cases[] = {
+        {"unique", {mixed}, "i32:3@1 NULL@2 i32:1@3 i32:2@5"},
+        {"sort", {mixed}, "NULL@2 i32:1@6 i32:1@3 i32:2@5 i32:3@4 i32:3@1"},
+        {"min_k", {mixed, two}, "NULL@2 i32:1@6"},
+        {"max_k", {mixed, two}, "i32:3@1 i32:3@4"},
+        {"min_k", {mixed, zero}, ""},
+        {"first", {mixed}, "i32:3@1"},
+        {"last", {mixed}, "i32:1@6"},
+        {"first_k", {mixed, two}, "i32:3@1 NULL@2"},
+        {"last_k", {mixed, two}, "i32:2@5 i32:1@6"},
+        {"nth", {mixed, two}, "NULL@2"},
+        {"nth", {mixed, zero}, nullptr},
+        {"nth", {mixed, ten}, nullptr},
+        {"range", {mixed, column({val(5u)}), ten}, "i32:2@5 i32:1@6"},
+        {"range", {mixed, two, column({val(1u)})}, nullptr},
+        {"range", {mixed, zero, two}, nullptr},
+        {"range", {mixed, ten, ten}, nullptr},
+    };
+    for (const fn_case& c : cases) check(c);
+}
+
+TEST(fn, texts) {
+    const auto s = [](const char* text) { return column({str(text)}); };
+    const auto n = [](u32 number) { return column({val(number)}); };
+    const char* const nowhere = "u64:18446744073709551615";
+    const fn_case cases[] = {
+        {"x2str04", {column({val(12345), d("2024-03-01")})}, "string04:123 string04:202"},
+        {"raw2hex", {column({val(u16{258}), str("AB")})}, "string08:0201 string256:4142"},
+        {"hex2raw", {s("4142")}, "string256:AB"},
+        {"hex2raw", {column({str("41"), str("42")})}, nullptr},
+        {"concat", {column({val(fs_str<4>("ab", 2))}), s("cd")}, "string04:abc"},
+        {"length", {column({str("\xc3\xa9"), val()})}, "u64:2 u64:0"},
+        {"contain", {s("abcabc"), column({str("bc"), str("x"), str("")})}, "u08:1 u08:0 u08:0"},
+        {"starts", {s("abc"), column({str("ab"), str("abcd"), str("")})}, "u08:1 u08:0 u08:1"},
+        {"ends", {s("abc"), column({str("bc"), str("ab"), str("")})}, "u08:1 u08:0 u08:1"},
+        {"find_first", {s("abcabc"), s("bc")}, "u64:1"},
+        {"find_first", {s("abc"), s("")}, nowhere},
+        {"find_last",
+         {column({str("abcabc"), str("aaa")}), column({str("bc"), str("aa")})},
+         "u64:4 u64:1"},
+        {"find_last", {s(""), s("a")}, nowhere},
+        {"find_first_of", {s("hello"), s("lo")}, "u64:2"},
+        {"find_last_of", {s("hello"), s("lo")}, "u64:3"},
+        {"find_last_of", {s("hello"), s("")}, nowhere},
+        {"trim", {s("  a b  ")}, "string256:a b"},
+        {"trim_l", {column({str(" \ta "), str("   ")})}, "string256:\ta  string256:"},
+        {"trim_r", {s(" a ")}, "string256: a"},
+        {"lcase", {column({val(fs_str<8>("AbC\xc3", 4)), val()})}, "string08:abc\xc3 NULL"},
+        {"ucase", {s("aZ{")}, "string256:AZ{"},
+        {"all_case", {s("a1b")}, "string256:a1b string256:A1b string256:a1B string256:A1B"},
+        {"all_case", {s("")}, ""},
+        {"all_case", {column({str("a"), str("b")})}, nullptr},
+        {"all_case", {s("abcdefghijklmnopqrstuvwxyzabcdefghijklmnopqrstuvwxyz")}, nullptr},
+        {"replace", {s("abcdef"), n(1), n(2), s("XYZ")}, "string256:aXYZdef"},
+        {"replace", {s("abcdef"), n(1), n(0), s("XYZ")}, "string256:abcdef"},
+        {"replace", {s("abc"), n(2), n(5), s("x")}, nullptr},
+        {"replace", {s("abc"), n(~0u), n(~0u), s("x")}, nullptr},
+        {"replace", {s("abc"), s("2"), n(5), s("x")}, nullptr},
+        {"substr",
+         {s("abcdef"), column({val(2), val(4), val(6), val(9)}), n(3)},
+         "string256:cde string256:ef string256: string256:"},
+        {"fuzzy_match",
+         {column({str("hello world"), str("ab"), str("")}),
+          column({str("wrld"), str("abcdef"), str("a")})},
+         "u08:1@1 u08:0@2 u08:0@3"},
+        {"fuzzy_match", {s("abcd"), s("abxy"), n(1)}, "u08:0@1"},
+        {"fuzzy_match", {s("abcd"), s("abxy"), n(0)}, "u08:1@1"},
+        {"hash_passwd", {s("root")}, "string256:7E8D76EE712F8E019C5F5A64C75E3400"},
+    };
+    for (const fn_case& c : cases) check(c);
+}
+
+TEST(fn, reg_match) {
+    const fn_case cases[] = {
+        {"reg_match",
+         {column({str("abc"), str("bc"), val()}), column({str("a.*")})},
+         "i32:1@1 i32:0@2 i32:0@3"},
+        {"reg_match", {none, column({str("a")})}, ""},
+        {"reg_match", {column({str("a")}), column({str("(")})}, "i32:0@1"},
+        {"reg_match", {column({str("a")})}, nullptr},
+    };
+    for (const fn_case& c : cases) check(c);
+}
