@@ -41,6 +41,15 @@ date date::current_date() {
             static_cast<u8>(local.tm_mday)};
 }
 
+date_time date_time::now() {
+    timespec now;
+    clock_gettime(CLOCK_REALTIME, &now);
+    const u64 seconds = static_cast<u64>(now.tv_sec + current_tz);
+    const u32 days = static_cast<u32>(seconds / 86'400);
+    const u64 nanos = seconds % 86'400 * nanos_of_second + static_cast<u64>(now.tv_nsec);
+    return {days2ymd(days_from_0(1970, 1, 1) + days), time_of_nanos(nanos)};
+}
+
 char* date::write_to(char* out) const {
     out = write_number(out, year, 4);
     *out++ = '-';

@@ -68,6 +68,8 @@ struct date_time {
     // Nanoseconds from b to this. They fit for 292 years and wrap beyond.
     i64 operator-(const date_time& b) const;
 
+    static date_time now();  // in local standard time, unlike date::current_date
+
     adt::string::xstring as_str() const;  // 2024-03-01 12:00:00.25
     char* write_to(char* out) const;      // the same text; returns its end
 };

@@ -1,7 +1,5 @@
 // Built-in functions on dates, times and datetimes. A text stands for the value that it reads as.
 
-#include <ctime>
-
 #include "db/fn_kernels.h"
 
 namespace vor::db::disk {
@@ -202,30 +200,16 @@ bool col::eval_fn_sub_nanosec(col& out, const fn_args& args) {
 
 // --- the clock ---
 
-namespace {
-
-// In standard time, unlike date::current_date.
-vor::date_time local_now() {
-    timespec now;
-    clock_gettime(CLOCK_REALTIME, &now);
-    const u64 seconds = static_cast<u64>(now.tv_sec + current_tz);
-    const u32 days = static_cast<u32>(seconds / 86'400);
-    const u64 nanos = seconds % 86'400 * nanos_of_second + static_cast<u64>(now.tv_nsec);
-    return {days2ymd(days_from_0(1970, 1, 1) + days), time_of_nanos(nanos)};
-}
-
-}  // namespace
-
 bool col::eval_fn_date(col& out, const fn_args& args) {
     return args.size == 0 && one_row(out, val(vor::date::current_date()));
 }
 
 bool col::eval_fn_time(col& out, const fn_args& args) {
-    return args.size == 0 && one_row(out, val(vor::time(local_now().time)));
+    return args.size == 0 && one_row(out, val(vor::time(vor::date_time::now().time)));
 }
 
 bool col::eval_fn_now(col& out, const fn_args& args) {
-    return args.size == 0 && one_row(out, val(local_now()));
+    return args.size == 0 && one_row(out, val(vor::date_time::now()));
 }
 
 }  // namespace vor::db::disk
