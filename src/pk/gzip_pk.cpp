@@ -1,0 +1,443 @@
+// The compressor. A piece of the input becomes one block: copies of earlier text are found first,
+// then the cheapest of the three block types is written.
+
+#include <algorithm>
+#include <bit>
+#include <cstdio>
+#include <cstring>
+#include <ctime>
+#include <memory>
+#include <utility>
+#include <vector>
+
+#include "algorithm/crc.h"
+#include "pk/deflate_tables.h"
+#include "pk/gzip.h"
+#include "pk/new_file.h"
+
+namespace vor::pk {
+
+using adt::string::xstring;
+
+namespace {
+
+constexpr u32 piece_length = 524288;
+constexpr u32 stored_length = 65529;
+constexpr u32 least_copy = 3, longest_copy = 258;
+
+// A literal byte, or a copy of earlier text.
+struct minfo {
+    u16 distance;  // 0: a literal
+    u16 length;    // of the copy, or the literal
+};
+
+u32 code_of(const range_code* codes, u32 count, u32 value) {
+    const range_code* above = std::upper_bound(
+        codes, codes + count, value, [](u32 v, const range_code& c) { return v < c.base; });
+    return static_cast<u32>(above - codes) - 1;
+}
+
+// Codes by length - 3 and by distance - 1.
+struct code_lookup {
+    u8 lengths[longest_copy - least_copy + 1];
+    u8 distances[window_length];
+
+    code_lookup() {
+        for (u32 i = 0; i < sizeof lengths; ++i) lengths[i] = code_of(cbl_ct, 29, i + least_copy);
+        for (u32 i = 0; i < sizeof distances; ++i)
+            distances[i] = code_of(cbd_ct, distance_codes, i + 1);
+    }
+};
+const code_lookup& lookup() {
+    static const code_lookup tables;
+    return tables;
+}
+
+// Finds copies. The text before a piece stays in front of it, so a copy is one comparison. Places
+// are chained by a hash of their first three bytes and counted from the start of the input; a count
+// that wraps around only loses copies.
+class dict_buffer_v3 {
+public:
+    dict_buffer_v3() : text(new char[window_length + piece_length + 1]) {}
+
+    // Room for the next piece, behind what copies may still reach.
+    char* next_piece() {
+        const u32 kept = std::min(end, window_length), gone = end - kept;
+        std::memmove(&text[0], &text[gone], kept);
+        first += gone;
+        end = kept;
+        return &text[end];
+    }
+
+    // Turns the piece into records.
+    void records(u32 length, std::vector<minfo>& out) {
+        u32 at = end;
+        end += length;
+        out.clear();
+        while (at < end) {
+            const minfo found = longest(at);
+            out.push_back(found);
+            for (const u32 stop = at + (found.distance ? found.length : 1); at < stop; ++at)
+                remember(at);
+        }
+    }
+
+private:
+    static constexpr u32 most_tries = 32;
+
+    // Of three bytes, read as four: putting three together costs more than all the rest.
+    u32 hash(u32 at) const {
+        u32 bytes;
+        std::memcpy(&bytes, &text[at], sizeof bytes);
+        return (bytes << 8) * 0x9E3779B1 >> 17;
+    }
+
+    void remember(u32 at) {
+        if (at + least_copy > end) return;
+        const u32 place = first + at;
+        before[place % window_length] = std::exchange(newest[hash(at)], place);
+    }
+
+    minfo longest(u32 at) const {
+        const minfo literal{0, static_cast<u8>(text[at])};
+        const u32 most = std::min(longest_copy, end - at);
+        if (most < least_copy) return literal;
+        u32 best = least_copy - 1, distance = 0, reached = 0;
+        u32 place = newest[hash(at)];
+        for (u32 tries = most_tries; tries; --tries) {
+            const u32 back = first + at - place;
+            // Behind the window, or a slot that a newer place has taken.
+            if (back > std::min(at, window_length) || back <= reached) break;
+            reached = back;
+            const u32 length = common(at - back, at, most, best);
+            if (length > best) {
+                best = length;
+                distance = back;
+                if (best == most) break;
+            }
+            place = before[place % window_length];
+        }
+        return distance ? minfo{static_cast<u16>(distance), static_cast<u16>(best)} : literal;
+    }
+
+    // How far the texts at two places agree; 0 when that can't beat the best.
+    u32 common(u32 a, u32 b, u32 most, u32 best) const {
+        if (text[a + best] != text[b + best]) return 0;
+        u32 n = 0;
+        for (; n + 8 <= most; n += 8) {
+            u64 x, y;
+            std::memcpy(&x, &text[a + n], 8);
+            std::memcpy(&y, &text[b + n], 8);
+            if (x != y) return n + static_cast<u32>(std::countr_zero(x ^ y)) / 8;
+        }
+        while (n < most && text[a + n] == text[b + n]) ++n;
+        return n;
+    }
+
+    std::unique_ptr<char[]> text;
+    u32 end = 0;                     // of what text holds
+    u32 first = 2 * window_length;   // place of text[0]; far from 0, which the chains end with
+    u32 newest[32768] = {};          // by hash
+    u32 before[window_length] = {};  // the place with the same hash before each place
+};
+
+// Code lengths of at most limit bits that make the text with these frequencies shortest. Cheaper
+// and cheaper coins are paired up `limit` times; a symbol's length is how often it was used.
+void htl_ff(const u32* frequencies, u32 count, u32 limit, u8* lengths) {
+    std::fill_n(lengths, count, 0);
+    std::vector<u32> leaves;
+    for (u32 symbol = 0; symbol < count; ++symbol)
+        if (frequencies[symbol]) leaves.push_back(symbol);
+    std::stable_sort(leaves.begin(), leaves.end(),
+                     [&](u32 a, u32 b) { return frequencies[a] < frequencies[b]; });
+    if (leaves.size() < 2) {
+        if (!leaves.empty()) lengths[leaves[0]] = 1;
+        return;
+    }
+    std::vector<u64> coins, pairs;
+    std::vector<std::vector<bool>> is_leaf(limit);
+    for (std::vector<bool>& level : is_leaf) {
+        pairs.clear();
+        for (u64 i = 0; i + 1 < coins.size(); i += 2) pairs.push_back(coins[i] + coins[i + 1]);
+        coins.clear();
+        for (u64 leaf = 0, pair = 0; leaf < leaves.size() || pair < pairs.size();) {
+            const bool take_leaf =
+                pair == pairs.size() ||
+                (leaf < leaves.size() && frequencies[leaves[leaf]] <= pairs[pair]);
+            coins.push_back(take_leaf ? frequencies[leaves[leaf++]] : pairs[pair++]);
+            level.push_back(take_leaf);
+        }
+    }
+    u64 needed = 2 * leaves.size() - 2;
+    for (u32 level = limit; level-- > 0;) {
+        const u64 used = std::count(is_leaf[level].begin(), is_leaf[level].begin() + needed, true);
+        for (u64 i = 0; i < used; ++i) ++lengths[leaves[i]];
+        needed = 2 * (needed - used);
+    }
+}
+
+struct code_table {
+    u8 lengths[288] = {};
+    u16 codes[288] = {};
+
+    void set_codes(u32 count) {
+        for_each_code(lengths, count, [this](u32 symbol, u32 code) { codes[symbol] = code; });
+    }
+    u64 cost(const u32* frequencies, u32 count) const {
+        u64 bits = 0;
+        for (u32 i = 0; i < count; ++i) bits += u64{frequencies[i]} * lengths[i];
+        return bits;
+    }
+};
+
+class bit_writer {
+public:
+    // Low bits first.
+    void pk_n(u32 value, u32 bits) {
+        hold |= u64{value} << held;
+        held += bits;
+        while (held >= 8) {
+            bytes.push_back(static_cast<char>(hold));
+            hold >>= 8;
+            held -= 8;
+        }
+    }
+    void pk_c(const code_table& table, u32 symbol) {
+        pk_n(table.codes[symbol], table.lengths[symbol]);
+    }
+    void pk_h(bool last, block type) { pk_n(last | static_cast<u32>(type) << 1, 3); }
+    void fill_byte() {
+        if (held) pk_n(0, 8 - held);
+    }
+    void append(const char* from, u32 n) { bytes.insert(bytes.end(), from, from + n); }
+
+    std::vector<char> bytes;  // whole bytes; taken away when they have been written
+
+private:
+    u64 hold = 0;
+    u32 held = 0;
+};
+
+// One code-length symbol with its extra bits.
+struct rle {
+    u8 symbol, extra_bits, extra;
+};
+
+void rle_encode(const u8* lengths, u32 count, std::vector<rle>& out) {
+    for (u32 at = 0; at < count;) {
+        const u8 length = lengths[at];
+        u32 run = 1;
+        while (at + run < count && lengths[at + run] == length) ++run;
+        at += run;
+        if (length) {
+            out.push_back({length, 0, 0});
+            --run;
+        }
+        while (run >= 3) {
+            const u32 most = length ? 6 : 138, part = std::min(run, most);
+            if (length)
+                out.push_back({16, 2, static_cast<u8>(part - 3)});
+            else if (part <= 10)
+                out.push_back({17, 3, static_cast<u8>(part - 3)});
+            else
+                out.push_back({18, 7, static_cast<u8>(part - 11)});
+            run -= part;
+        }
+        for (; run; --run) out.push_back({length, 0, 0});
+    }
+}
+
+u32 used_codes(const u8* lengths, u32 count, u32 least) {
+    while (count > least && lengths[count - 1] == 0) --count;
+    return count;
+}
+
+// The codes of one block, and how many bits it takes with them.
+struct block_codes {
+    code_table literals, distances, lengths;
+    std::vector<rle> sent;  // the first two, as they are sent
+    u32 literal_count = 0, distance_count = 0, length_count = 0;
+
+    u64 choose(const u32* literal_use, const u32* distance_use) {
+        htl_ff(literal_use, literal_codes, 15, literals.lengths);
+        htl_ff(distance_use, distance_codes, 15, distances.lengths);
+        literal_count = used_codes(literals.lengths, literal_codes, 257);
+        distance_count = used_codes(distances.lengths, distance_codes, 1);
+        rle_encode(literals.lengths, literal_count, sent);
+        rle_encode(distances.lengths, distance_count, sent);
+        u32 use[length_codes] = {};
+        u64 bits = 14;
+        for (const rle& r : sent) {
+            ++use[r.symbol];
+            bits += r.extra_bits;
+        }
+        htl_ff(use, length_codes, 7, lengths.lengths);
+        u8 ordered[length_codes];
+        for (u32 i = 0; i < length_codes; ++i) ordered[i] = lengths.lengths[oda[i]];
+        length_count = used_codes(ordered, length_codes, 4);
+        literals.set_codes(literal_codes);
+        distances.set_codes(distance_codes);
+        lengths.set_codes(length_codes);
+        return bits + 3 * length_count + lengths.cost(use, length_codes) +
+               literals.cost(literal_use, literal_codes) +
+               distances.cost(distance_use, distance_codes);
+    }
+
+    void write(bit_writer& out) const {
+        out.pk_n(literal_count - 257, 5);
+        out.pk_n(distance_count - 1, 5);
+        out.pk_n(length_count - 4, 4);
+        for (u32 i = 0; i < length_count; ++i) out.pk_n(lengths.lengths[oda[i]], 3);
+        for (const rle& r : sent) {
+            out.pk_c(lengths, r.symbol);
+            out.pk_n(r.extra, r.extra_bits);
+        }
+    }
+};
+
+struct fixed_codes {
+    code_table literals, distances;
+
+    fixed_codes() {
+        std::copy(lbc_t.begin(), lbc_t.end(), literals.lengths);
+        std::copy(fixed_distances.begin(), fixed_distances.end(), distances.lengths);
+        literals.set_codes(lbc_t.size());
+        distances.set_codes(fixed_distances.size());
+    }
+};
+
+void write_records(const std::vector<minfo>& records, const code_table& literals,
+                   const code_table& distances, bit_writer& out) {
+    const code_lookup& codes = lookup();
+    for (const minfo& r : records) {
+        if (r.distance == 0) {
+            out.pk_c(literals, r.length);
+            continue;
+        }
+        const u32 length = codes.lengths[r.length - least_copy];
+        const u32 distance = codes.distances[r.distance - 1];
+        out.pk_c(literals, 257 + length);
+        out.pk_n(r.length - cbl_ct[length].base, cbl_ct[length].extra_bits);
+        out.pk_c(distances, distance);
+        out.pk_n(r.distance - cbd_ct[distance].base, cbd_ct[distance].extra_bits);
+    }
+    out.pk_c(literals, end_of_block);
+}
+
+void pk_blk_n(const char* piece, u32 length, bool last, bit_writer& out) {
+    for (u32 at = 0; at < length;) {
+        const u32 part = std::min(length - at, stored_length);
+        out.pk_h(last && at + part == length, block::stored);
+        out.fill_byte();
+        out.pk_n(part, 16);
+        out.pk_n(part ^ 0xFFFF, 16);
+        out.append(piece + at, part);
+        at += part;
+    }
+}
+
+// What the records of a piece use, and the extra bits that no choice of codes changes.
+struct usage {
+    u32 literals[literal_codes] = {}, distances[distance_codes] = {};
+    u64 extra_bits = 0;
+
+    explicit usage(const std::vector<minfo>& records) {
+        const code_lookup& codes = lookup();
+        for (const minfo& r : records) {
+            if (r.distance == 0) {
+                ++literals[r.length];
+                continue;
+            }
+            const u32 length = codes.lengths[r.length - least_copy];
+            const u32 distance = codes.distances[r.distance - 1];
+            ++literals[257 + length];
+            ++distances[distance];
+            extra_bits += cbl_ct[length].extra_bits + cbd_ct[distance].extra_bits;
+        }
+        ++literals[end_of_block];
+    }
+};
+
+void write_piece(const char* piece, u32 length, const std::vector<minfo>& records, bool last,
+                 bit_writer& out) {
+    static const fixed_codes fixed;
+    const usage use(records);
+    block_codes own;
+    const u64 dynamic_bits = own.choose(use.literals, use.distances) + use.extra_bits;
+    const u64 fixed_bits = fixed.literals.cost(use.literals, literal_codes) +
+                           fixed.distances.cost(use.distances, distance_codes) + use.extra_bits;
+    if (length && std::min(dynamic_bits, fixed_bits) > 8 * u64{length}) {
+        pk_blk_n(piece, length, last, out);
+    } else if (fixed_bits <= dynamic_bits) {
+        out.pk_h(last, block::fixed);
+        write_records(records, fixed.literals, fixed.distances, out);
+    } else {
+        out.pk_h(last, block::dynamic);
+        own.write(out);
+        write_records(records, own.literals, own.distances, out);
+    }
+}
+
+template <class T>
+void append(std::vector<char>& out, const T& number) {
+    const char* bytes = reinterpret_cast<const char*>(&number);
+    out.insert(out.end(), bytes, bytes + sizeof number);
+}
+
+void write_header(const xstring& path, std::vector<char>& out) {
+    static constexpr char comment[] = "pk by qel g.";
+    const u8 start[4] = {0x1F, 0x8B, 8, gz_h::fname | gz_h::fcomment | gz_h::fhcrc};
+    append(out, start);
+    append(out, static_cast<u32>(std::time(nullptr)));
+    append(out, u16{0x0300});  // no extra flags; Unix
+    const void* slash = memrchr(path.data, '/', path.length);
+    const char* name = slash ? static_cast<const char*>(slash) + 1 : path.data;
+    out.insert(out.end(), name, static_cast<const char*>(path.data) + path.length + 1);
+    out.insert(out.end(), comment, comment + sizeof comment);
+    append(out, static_cast<u16>(~crc_of(~0u, out.data(), out.size())));
+}
+
+bool flush(bit_writer& out, new_file& packed) {
+    const bool written = packed.write(out.bytes.data(), out.bytes.size());
+    out.bytes.clear();
+    return written;
+}
+
+bool pack(FILE* source, const xstring& path, new_file& packed) {
+    const auto dictionary = std::make_unique<dict_buffer_v3>();
+    std::vector<minfo> records;
+    bit_writer out;
+    write_header(path, out.bytes);
+    u32 crc = ~0u;
+    u64 total = 0;
+    for (bool last = false; !last;) {
+        char* piece = dictionary->next_piece();
+        const u32 length = static_cast<u32>(std::fread(piece, 1, piece_length, source));
+        const int next = std::getc(source);
+        if (std::ferror(source)) return false;
+        last = next == EOF;
+        if (!last) std::ungetc(next, source);
+        crc = crc_of(crc, piece, length);
+        total += length;
+        dictionary->records(length, records);
+        write_piece(piece, length, records, last, out);
+        if (!flush(out, packed)) return false;
+    }
+    out.fill_byte();
+    append(out.bytes, ~crc);
+    append(out.bytes, static_cast<u32>(total));
+    return flush(out, packed) && packed.close();
+}
+
+}  // namespace
+
+bool gzip_pk_file(const xstring& path) {
+    const std::unique_ptr<FILE, int (*)(FILE*)> source(
+        path.length ? std::fopen(path.data, "rb") : nullptr, std::fclose);
+    new_file packed;
+    if (!source || !packed.create(path + ".gz") || !pack(source.get(), path, packed)) return false;
+    packed.keep();
+    return true;
+}
+
+}  // namespace vor::pk

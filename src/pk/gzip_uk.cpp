@@ -1,0 +1,303 @@
+// The decompressor.
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <memory>
+#include <vector>
+
+#include "pk/deflate_tables.h"
+#include "pk/gzip.h"
+#include "pk/new_file.h"
+
+namespace vor::pk {
+
+using adt::string::xstring;
+
+namespace {
+
+constexpr u64 input_length = 1 << 16, output_length = 1 << 20;
+
+// Bits of the file, low ones first. Behind its end come zeros, and `ended` tells.
+class bit_reader {
+public:
+    explicit bit_reader(FILE* file) : file(file), buffer(new char[input_length]) {}
+
+    u32 peek(u32 bits) {
+        if (held < bits) fill();
+        return static_cast<u32>(hold & ((u64{1} << bits) - 1));
+    }
+    void skip(u32 bits) {
+        hold >>= bits;
+        held -= bits;
+    }
+    u32 uk_n(u32 bits) {
+        const u32 value = peek(bits);
+        skip(bits);
+        return value;
+    }
+    void to_byte() { skip(held % 8); }
+    bool ended() const { return missing * 8 > held; }
+
+private:
+    void fill() {
+        while (held <= 56) {
+            if (at == end) {
+                at = 0;
+                end = std::fread(buffer.get(), 1, input_length, file);
+            }
+            if (at < end)
+                hold |= u64{static_cast<u8>(buffer[at++])} << held;
+            else
+                ++missing;
+            held += 8;
+        }
+    }
+
+    FILE* file;
+    std::unique_ptr<char[]> buffer;
+    u64 at = 0, end = 0;
+    u64 hold = 0, missing = 0;  // bytes that were made up
+    u32 held = 0;
+};
+
+// Decodes the symbols of one canonical code: the next bits lead to an entry {symbol, length}.
+class code_reader {
+public:
+    // False when the lengths make no code.
+    bool ht_fl(const u8* lengths, u32 count) {
+        bits = std::max<u32>(1, *std::max_element(lengths, lengths + count));
+        entries.assign(u64{1} << bits, {0, 0});
+        u64 taken = 0;
+        for (u32 i = 0; i < count; ++i)
+            if (lengths[i]) taken += entries.size() >> lengths[i];
+        if (taken > entries.size()) return false;
+        for_each_code(lengths, count, [&](u32 symbol, u32 code) {
+            for (u64 at = code; at < entries.size(); at += u64{1} << lengths[symbol])
+                entries[at] = {static_cast<u16>(symbol), lengths[symbol]};
+        });
+        return true;
+    }
+
+    bool next(bit_reader& in, u32& symbol) const {
+        const entry found = entries[in.peek(bits)];
+        in.skip(found.length);
+        symbol = found.symbol;
+        return found.length > 0;
+    }
+
+private:
+    struct entry {
+        u16 symbol;
+        u8 length;  // 0: no code begins so
+    };
+    std::vector<entry> entries;
+    u32 bits = 1;
+};
+
+// What has been decompressed, the last window_length bytes always at hand.
+class output {
+public:
+    explicit output(new_file& file) : file(file), text(new char[window_length + output_length]) {}
+
+    bool append(char byte) {
+        if (end == window_length + output_length && !flush()) return false;
+        text[end++] = byte;
+        return true;
+    }
+
+    bool copy(u32 distance, u32 length) {
+        if (distance > end) return false;
+        if (end + length > window_length + output_length && !flush()) return false;
+        for (const char* from = &text[end - distance]; length; --length) text[end++] = *from++;
+        return true;
+    }
+
+    bool flush() {
+        const char* fresh = &text[written];
+        if (!file.write(fresh, end - written)) return false;
+        crc = crc_of(crc, fresh, end - written);
+        const u64 kept = std::min<u64>(end, window_length);
+        std::memmove(&text[0], &text[end - kept], kept);
+        written = end = kept;
+        return true;
+    }
+
+    u32 crc = ~0u;
+
+private:
+    new_file& file;
+    std::unique_ptr<char[]> text;
+    u64 written = 0, end = 0;
+};
+
+bool fail(const char* why) {
+    std::puts(why);
+    return false;
+}
+
+struct decoder {
+    bit_reader& in;
+    output& out;
+    code_reader literals, distances;
+
+    bool stored() {
+        in.to_byte();
+        const u32 length = in.uk_n(16);
+        if (in.uk_n(16) != (length ^ 0xFFFF)) return fail("bad len(l != n) in uk_blk_n");
+        for (u32 i = 0; i < length && !in.ended(); ++i)
+            if (!out.append(static_cast<char>(in.uk_n(8)))) return false;
+        return true;
+    }
+
+    bool fixed_codes() {
+        return literals.ht_fl(lbc_t.data(), lbc_t.size()) &&
+               distances.ht_fl(fixed_distances.data(), fixed_distances.size());
+    }
+
+    bool dynamic_codes() {
+        const u32 literal_count = in.uk_n(5) + 257, distance_count = in.uk_n(5) + 1;
+        const u32 length_count = in.uk_n(4) + 4;
+        u8 sent[length_codes] = {};
+        for (u32 i = 0; i < length_count; ++i) sent[oda[i]] = static_cast<u8>(in.uk_n(3));
+        code_reader lengths;
+        // A run of lengths may lead from the first code into the second.
+        u8 all[288 + 32] = {};
+        if (!lengths.ht_fl(sent, length_codes) ||
+            !read_lengths(lengths, all, literal_count + distance_count))
+            return false;
+        return literals.ht_fl(all, literal_count) &&
+               distances.ht_fl(all + literal_count, distance_count);
+    }
+
+    bool read_lengths(const code_reader& code, u8* out, u32 count) {
+        for (u32 at = 0; at < count;) {
+            u32 symbol;
+            if (!code.next(in, symbol)) return fail("cant find node in dec_pc");
+            if (symbol < 16) {
+                out[at++] = static_cast<u8>(symbol);
+                continue;
+            }
+            if (symbol == 16 && at == 0) return fail("bad index");
+            const u8 length = symbol == 16 ? out[at - 1] : 0;
+            const u32 run = symbol == 16   ? 3 + in.uk_n(2)
+                            : symbol == 17 ? 3 + in.uk_n(3)
+                                           : 11 + in.uk_n(7);
+            if (at + run > count) return fail("bad index");
+            std::fill_n(out + at, run, length);
+            at += run;
+        }
+        return true;
+    }
+
+    bool coded(const char* bad_symbol) {
+        while (!in.ended()) {
+            u32 symbol;
+            if (!literals.next(in, symbol)) return fail("cant find node in dec_pc");
+            if (symbol < end_of_block) {
+                if (!out.append(static_cast<char>(symbol))) return false;
+                continue;
+            }
+            if (symbol == end_of_block) return true;
+            if (symbol >= literal_codes) return fail(bad_symbol);
+            if (!copy(cbl_ct[symbol - 257])) return false;
+        }
+        return false;
+    }
+
+    bool copy(const range_code& code) {
+        const u32 length = code.base + in.uk_n(code.extra_bits);
+        u32 symbol;
+        if (!distances.next(in, symbol)) return fail("cant find node in dec_pc");
+        if (symbol >= distance_codes) return false;
+        return out.copy(cbd_ct[symbol].base + in.uk_n(cbd_ct[symbol].extra_bits), length);
+    }
+
+    bool read_block(bool& last) {
+        last = in.uk_n(1);
+        switch (static_cast<block>(in.uk_n(2))) {
+            case block::stored:
+                return stored();
+            case block::fixed:
+                return fixed_codes() && coded("bad v in uk_fcm_c");
+            case block::dynamic:
+                return dynamic_codes() && coded("bad v in uk_dcm_col");
+        }
+        return fail("bad v in uk_h");
+    }
+};
+
+bool read_text(FILE* file, xstring& out) {
+    int byte;
+    while ((byte = std::getc(file)) > 0) {
+        const char c = static_cast<char>(byte);
+        out.append(&c, 1);
+    }
+    return byte == 0;
+}
+
+bool uk_gz_h(FILE* file, gz_h& out) {
+    u8 head[10];
+    if (std::fread(head, 1, sizeof head, file) != sizeof head) return false;
+    if (head[0] != 0x1F || head[1] != 0x8B || head[2] != 8) return false;
+    out.flags = head[3];
+    std::memcpy(&out.time, head + 4, sizeof out.time);
+    if (out.flags & gz_h::fextra) {
+        const int low = std::getc(file), high = std::getc(file);
+        if (high < 0 || std::fseek(file, low | high << 8, SEEK_CUR) != 0) return false;
+    }
+    if (out.flags & gz_h::fname && !read_text(file, out.name)) return false;
+    if (out.flags & gz_h::fcomment && !read_text(file, out.comment)) return false;
+    return !(out.flags & gz_h::fhcrc) || std::fseek(file, 2, SEEK_CUR) == 0;
+}
+
+bool unpack(FILE* source, new_file& to) {
+    bit_reader in(source);
+    output out(to);
+    decoder blocks{in, out, {}, {}};
+    for (bool last = false; !last;)
+        if (!blocks.read_block(last)) return false;
+    if (!out.flush()) return false;
+    in.to_byte();
+    const u32 crc = in.uk_n(32), length = in.uk_n(32);
+    if (static_cast<u32>(to.length()) != length) {
+        std::printf("size = %d is error\n", static_cast<int>(to.length()));
+        return false;
+    }
+    if (~out.crc != crc) {
+        std::printf("crc = %04X is error\n", ~out.crc);
+        return false;
+    }
+    return to.close();
+}
+
+// Where the content goes; false when it may not go there.
+bool choose_name(const xstring& path, gz_h& header) {
+    if (header.flags & gz_h::fname) return is_plain_name(header.name);
+    header.name = xstring(path.data, path.length - 3);
+    return true;
+}
+
+}  // namespace
+
+bool gzip_uk_file(const xstring& path, gz_h& header) {
+    const std::unique_ptr<FILE, int (*)(FILE*)> source(
+        path.length ? std::fopen(path.data, "rb") : nullptr, std::fclose);
+    if (!source) {
+        std::printf("open file '%.*s' failed\n", static_cast<int>(path.length), path.data);
+        return false;
+    }
+    new_file content;
+    header = {};
+    if (path.length <= 3 || !uk_gz_h(source.get(), header) || !choose_name(path, header))
+        return fail("gzip unpk failed");
+    if (!content.create(header.name)) {
+        std::printf("exists file %.*s\n", static_cast<int>(header.name.length), header.name.data);
+        return fail("gzip unpk failed");
+    }
+    if (!unpack(source.get(), content)) return fail("gzip unpk failed");
+    content.keep();
+    return true;
+}
+
+}  // namespace vor::pk
