@@ -154,24 +154,23 @@ bool dataset::col::decided(col_op op) const {
     return true;
 }
 
-bool dataset::recompute(col_op op, const xstring_view& name, const col& operand) {
-    const u64 index = index_of(name);
-    if (index == npos || empty()) return false;
+bool dataset::recompute(col_op op, u64 column, const col& operand) {
+    if (empty()) return false;
     if (op == col_op::agn) {
-        for (u64 i = 0; i < rows(); ++i) lines[i].values[index] = operand.val_at(i);
+        for (u64 i = 0; i < rows(); ++i) lines[i].values[column] = operand.val_at(i);
         return true;
     }
 
     const binary_op& table = binary(op);
     const auto accepts = op == col_op::subtract ? both_numeric : table.accepts;
-    if (!accepts(lines[0].values[index].info(), operand.val_at(0).info())) {
+    if (!accepts(lines[0].values[column].info(), operand.val_at(0).info())) {
         std::printf(op == col_op::plus ? "not same string in %s= operator.\n"
                                        : "not support %s= operator.\n",
                     table.sign);
         return false;
     }
     for (u64 i = 0; i < rows(); ++i) {
-        val& cell = lines[i].values[index];
+        val& cell = lines[i].values[column];
         cell = table.apply(cell, operand.val_at(i));
     }
     return true;

@@ -4,13 +4,6 @@ namespace vor::db::disk {
 
 // --- rows ---
 
-void dataset::row::expand(const row& other) {
-    const u64 from = values.size;
-    values.reserve_exact(from + other.values.size);
-    values.size += other.values.size;
-    for (u64 i = 0; i < other.values.size; ++i) values[from + i] = other.values[i];
-}
-
 bool dataset::row::val_all_eq(const row& other) const {
     if (values.size != other.values.size) return false;
     for (u64 i = 0; i < values.size; ++i)
@@ -57,36 +50,6 @@ u64 dataset::index_of(const xstring_view& name) const {
     for (u64 i = 0; i < names.size; ++i)
         if (names[i] == name) return i;
     return npos;
-}
-
-bool dataset::indexes_of(const adt::vector<xstring>& wanted, adt::vector<u64>& out) const {
-    for (const xstring& name : wanted) {
-        const u64 index = index_of(name);
-        if (index == npos) return false;
-        out.push_back(index);
-    }
-    return true;
-}
-
-bool dataset::rename(const xstring_view& from, const xstring& to) {
-    const u64 index = index_of(from);
-    if (index == npos) return false;
-    names[index] = to;
-    return true;
-}
-
-bool dataset::col_at(const xstring_view& name, col& out) const {
-    return col_at(index_of(name), out);
-}
-
-bool dataset::col_at(u64 index, col& out) const {
-    if (index >= cols()) return false;
-    out.resize(rows());
-    for (u64 i = 0; i < rows(); ++i) {
-        out.ids[i] = lines[i].id;
-        out.values[i] = lines[i].values[index];
-    }
-    return true;
 }
 
 }  // namespace vor::db::disk

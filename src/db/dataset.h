@@ -59,8 +59,6 @@ struct dataset {
         u64 id = no_row;
         adt::vector<val> values;
 
-        // Appends copies of the other row's values.
-        void expand(const row& other);
         // All values equal in pairs. NULL and NaN equal nothing, not even themselves.
         bool val_all_eq(const row& other) const;
     };
@@ -128,17 +126,8 @@ struct dataset {
         return const_cast<dataset*>(this)->at(row, col);
     }
 
-    // The first column of that name, else npos. The list form adds an index for each name and fails
-    // on an unknown one.
+    // The first column of that name, else npos. Everything below takes columns by index.
     u64 index_of(const xstring_view& name) const;
-    bool indexes_of(const adt::vector<xstring>& names, adt::vector<u64>& out) const;
-    bool exists(const xstring_view& name) const {
-        return index_of(name) != npos;
-    }
-    bool rename(const xstring_view& from, const xstring& to);
-
-    bool col_at(const xstring_view& name, col& out) const;
-    bool col_at(u64 index, col& out) const;
 
     // One type that takes all values of a column: the widest integer (signed when one is negative),
     // double for integers beside floats, the longest text, string256 for other mixtures; NULL when
@@ -151,8 +140,7 @@ struct dataset {
     bool from_string(const xstring_view& in);
 
     // --- order and position (db/dataset_rows.cpp); positions count from 1 ---
-    bool order_by(const adt::vector<xstring>& keys);
-    bool order_by(const adt::vector<u64>& keys);
+    void order_by(const adt::vector<u64>& keys);
     void reverse();
     void shuffle();
     void first_k(u64 k);
@@ -160,23 +148,24 @@ struct dataset {
     void nth(u64 n);
     void range(u64 from, u64 to);
 
-    // --- rows of two sets, groups (db/dataset_rows.cpp); false changes nothing ---
-    // One row for each distinct key, ordered by the keys.
-    bool unqiue_by(const adt::vector<xstring>& keys);
-    bool unqiue_by(const adt::vector<u64>& keys);
-    // Keeps the named columns, or with except all others, in their present order.
-    bool project(const adt::vector<xstring>& columns, bool except);
+    // --- groups, columns, two sets (db/dataset_rows.cpp) ---
     // Orders the rows by the keys and adds, for each run of equal keys, the index behind its last
     // row.
-    bool group_by(const adt::vector<xstring>& keys, adt::vector<u64>& ends);
-    // Appends the other set's rows. The types of both first rows must agree.
+    void group_by(const adt::vector<u64>& keys, adt::vector<u64>& ends);
+    // Orders the rows by the keys and keeps one for each key.
+    void unqiue_by(const adt::vector<u64>& keys);
+    // Keeps the listed columns, or with except all others, in their present order.
+    void project(const adt::vector<u64>& columns, bool except);
+    // Appends the other set's rows. False, without a change, when the types of the first rows
+    // differ.
     bool join_v(dataset other);
-    // Extends each row by the first row of other whose f2 equals its f1, and drops it without one.
-    bool join_h(const xstring_view& f1, const xstring_view& f2, const dataset& other);
+    // Extends each row by the first row of other whose key is equal, and drops it without one.
+    void join_h(u64 key, u64 other_key, const dataset& other);
 
     // --- new values for one column (db/col_ops.cpp) ---
-    // name op= operand, row by row; col_op::agn takes over the operand's type.
-    bool recompute(col_op op, const xstring_view& name, const col& operand);
+    // column op= operand, row by row; col_op::agn takes over the operand's type. False as in
+    // col::eval.
+    bool recompute(col_op op, u64 column, const col& operand);
 
     // --- files (db/dataset_export.cpp) ---
     // An existing file is refused unless overwrite or append is set; append wins.

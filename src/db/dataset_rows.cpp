@@ -19,6 +19,15 @@ bool same_key(const row& a, const row& b, const adt::vector<u64>& keys) {
     return true;
 }
 
+// The key values of all rows, one row's behind the other's.
+adt::vector<const val*> key_cells(const dataset& set, const adt::vector<u64>& keys) {
+    adt::vector<const val*> cells;
+    cells.reserve_exact(set.rows() * keys.size);
+    for (const row& line : set.lines)
+        for (const u64 key : keys) cells.push_back(&line.values[key]);
+    return cells;
+}
+
 // Keeps n rows from a position on.
 void keep(adt::vector<row>& lines, u64 from, u64 n) {
     if (from) std::move(lines.data + from, lines.data + from + n, lines.data);
@@ -42,23 +51,17 @@ void permute(adt::vector<row>& lines, adt::vector<u64> positions) {
     }
 }
 
-}  // namespace
-
-bool dataset::order_by(const adt::vector<xstring>& keys) {
-    adt::vector<u64> indexes;
-    return cols() > 0 && indexes_of(keys, indexes) && order_by(indexes);
+void extend(row& line, const row& by) {
+    const u64 from = line.values.size;
+    line.values.reserve_exact(from + by.values.size);
+    line.values.size += by.values.size;
+    for (u64 i = 0; i < by.values.size; ++i) line.values[from + i] = by.values[i];
 }
 
-bool dataset::order_by(const adt::vector<u64>& keys) {
-    for (const u64 key : keys)
-        if (key >= cols()) return false;
+}  // namespace
 
-    adt::vector<const val*> cells;
-    cells.reserve_exact(rows() * keys.size);
-    for (const row& line : lines)
-        for (const u64 key : keys) cells.push_back(&line.values[key]);
-    permute(lines, ascending(cells, rows()));
-    return true;
+void dataset::order_by(const adt::vector<u64>& keys) {
+    permute(lines, ascending(key_cells(*this, keys), rows()));
 }
 
 void dataset::reverse() {
@@ -90,52 +93,32 @@ void dataset::range(u64 from, u64 to) {
     keep(lines, from - 1, std::min(to, rows()) - from + 1);
 }
 
-bool dataset::unqiue_by(const adt::vector<xstring>& keys) {
-    adt::vector<u64> indexes;
-    return cols() > 0 && indexes_of(keys, indexes) && unqiue_by(indexes);
+void dataset::group_by(const adt::vector<u64>& keys, adt::vector<u64>& ends) {
+    order_by(keys);
+    for (u64 i = 1; i < rows(); ++i)
+        if (!same_key(lines[i - 1], lines[i], keys)) ends.push_back(i);
+    if (!empty()) ends.push_back(rows());
 }
 
-bool dataset::unqiue_by(const adt::vector<u64>& keys) {
-    if (!order_by(keys)) return false;
-    if (rows() < 2) return true;
-    u64 kept = 1;
-    for (u64 i = 1; i < rows(); ++i) {
-        if (same_key(lines[kept - 1], lines[i], keys)) continue;
-        if (kept != i) std::swap(lines[kept], lines[i]);
+void dataset::unqiue_by(const adt::vector<u64>& keys) {
+    adt::vector<u64> ends;
+    group_by(keys, ends);
+    for (u64 i = 1; i < ends.size; ++i) std::swap(lines[i], lines[ends[i - 1]]);
+    lines.size = ends.size;
+}
+
+void dataset::project(const adt::vector<u64>& columns, bool except) {
+    u64 kept = 0;
+    for (u64 i = 0; i < cols(); ++i) {
+        if ((std::find(columns.begin(), columns.end(), i) != columns.end()) == except) continue;
+        if (kept != i) {
+            std::swap(names[kept], names[i]);
+            for (row& line : lines) std::swap(line.values[kept], line.values[i]);
+        }
         ++kept;
     }
-    lines.size = kept;
-    return true;
-}
-
-bool dataset::project(const adt::vector<xstring>& columns, bool except) {
-    adt::vector<u64> listed;
-    if (cols() == 0 || !indexes_of(columns, listed)) return false;
-
-    adt::vector<u64> kept;
-    for (u64 i = 0; i < cols(); ++i)
-        if ((std::find(listed.begin(), listed.end(), i) != listed.end()) != except)
-            kept.push_back(i);
-
-    // The kept columns move to the front, in ascending order, so none is overwritten.
-    for (u64 i = 0; i < kept.size; ++i) {
-        if (kept[i] == i) continue;
-        std::swap(names[i], names[kept[i]]);
-        for (row& line : lines) std::swap(line.values[i], line.values[kept[i]]);
-    }
-    names.size = kept.size;
-    for (row& line : lines) line.values.size = kept.size;
-    return true;
-}
-
-bool dataset::group_by(const adt::vector<xstring>& keys, adt::vector<u64>& ends) {
-    if (empty()) return true;
-    adt::vector<u64> indexes;
-    if (!indexes_of(keys, indexes) || !order_by(indexes)) return false;
-    for (u64 i = 1; i < rows(); ++i)
-        if (!same_key(lines[i - 1], lines[i], indexes)) ends.push_back(i);
-    ends.push_back(rows());
-    return true;
+    names.size = kept;
+    for (row& line : lines) line.values.size = kept;
 }
 
 bool dataset::join_v(dataset other) {
@@ -153,18 +136,14 @@ bool dataset::join_v(dataset other) {
     return true;
 }
 
-bool dataset::join_h(const xstring_view& f1, const xstring_view& f2, const dataset& other) {
-    const u64 mine = index_of(f1), theirs = other.index_of(f2);
-    if (mine == npos || theirs == npos) return false;
+void dataset::join_h(u64 key, u64 other_key, const dataset& other) {
+    adt::vector<u64> keys;
+    keys.push_back(key);
+    const adt::vector<const val*> left = key_cells(*this, keys);
+    keys[0] = other_key;
+    const adt::vector<const val*> right = key_cells(other, keys);
 
-    // Both sides by key, side by side. Equal keys stand in reverse: the first row ends its run.
-    const auto key_cells = [](const dataset& set, u64 key) {
-        adt::vector<const val*> cells;
-        cells.reserve_exact(set.rows());
-        for (const row& line : set.lines) cells.push_back(&line.values[key]);
-        return cells;
-    };
-    const adt::vector<const val*> left = key_cells(*this, mine), right = key_cells(other, theirs);
+    // Both sides in ascending order, side by side. Of equal rows the first stands last.
     const adt::vector<u64> right_order = ascending(right, right.size);
     adt::vector<u64> partners;
     partners.resize(left.size);
@@ -181,13 +160,12 @@ bool dataset::join_h(const xstring_view& f1, const xstring_view& f2, const datas
     u64 kept = 0;
     for (u64 i = 0; i < rows(); ++i) {
         if (partners[i] == npos) continue;
-        lines[i].expand(other.lines[partners[i]]);
+        extend(lines[i], other.lines[partners[i]]);
         if (kept != i) std::swap(lines[kept], lines[i]);
         ++kept;
     }
     lines.size = kept;
     for (const xstring& name : other.names) names.push_back(name);
-    return true;
 }
 
 }  // namespace vor::db::disk

@@ -104,33 +104,33 @@ TEST(col_ops, recompute) {
     const dataset::col one = column({val(1u)}), text = column({str("x"), str("y")});
     const struct {
         col_op op;
-        const char* name;
+        u64 column;
         dataset::col operand;
         const char* result;
         const char* printed = "";
     } cases[] = {
-        {col_op::plus, "n", one, "n|1:2|2:3|3:4"},
-        {col_op::plus, "s", text, "s|1:ax|2:by|3:cy"},
-        {col_op::agn, "n", text, "n|1:x|2:y|3:y"},
-        {col_op::agn, "n", {}, "n|1:NULL|2:NULL|3:NULL"},
-        {col_op::plus, "s", one, nullptr, "not same string in += operator.\n"},
-        {col_op::subtract, "d", column({day}), nullptr, "not support -= operator.\n"},
-        {col_op::subtract, "n", {}, nullptr, "not support -= operator.\n"},
-        {col_op::mod, "s", one, nullptr, "not support %= operator.\n"},
-        {col_op::plus, "no", one, nullptr},
+        {col_op::plus, 0, one, "n|1:2|2:3|3:4"},
+        {col_op::plus, 1, text, "s|1:ax|2:by|3:cy"},
+        {col_op::agn, 0, text, "n|1:x|2:y|3:y"},
+        {col_op::agn, 0, {}, "n|1:NULL|2:NULL|3:NULL"},
+        {col_op::plus, 1, one, nullptr, "not same string in += operator.\n"},
+        {col_op::subtract, 2, column({day}), nullptr, "not support -= operator.\n"},
+        {col_op::subtract, 0, {}, nullptr, "not support -= operator.\n"},
+        {col_op::mod, 1, one, nullptr, "not support %= operator.\n"},
     };
     for (const auto& c : cases) {
-        SCOPED_TRACE(testing::Message() << c.name << ' ' << int(c.op));
+        SCOPED_TRACE(testing::Message() << c.column << ' ' << int(c.op));
         dataset out = set;
         bool done;
-        EXPECT_EQ(printed([&] { return out.recompute(c.op, c.name, c.operand); }, done), c.printed);
+        EXPECT_EQ(printed([&] { return out.recompute(c.op, c.column, c.operand); }, done),
+                  c.printed);
         EXPECT_EQ(done, c.result != nullptr);
         if (!done) continue;
-        vor::adt::vector<xstring> name;
-        name.push_back(c.name);
-        ASSERT_TRUE(out.project(name, false));
+        vor::adt::vector<u64> column;
+        column.push_back(c.column);
+        out.project(column, false);
         EXPECT_EQ(show(out), c.result);
     }
     dataset empty = table({"n"}, {});
-    EXPECT_FALSE(empty.recompute(col_op::agn, "n", one));
+    EXPECT_FALSE(empty.recompute(col_op::agn, 0, one));
 }

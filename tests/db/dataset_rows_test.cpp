@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
+#include <random>
 
 #include "db/sets.h"
 
@@ -11,9 +13,9 @@ using vor::adt::vector;
 
 namespace {
 
-vector<xstring> names(std::initializer_list<const char*> list) {
-    vector<xstring> out;
-    for (const char* name : list) out.push_back(name);
+vector<u64> list(std::initializer_list<u64> indexes) {
+    vector<u64> out;
+    for (const u64 index : indexes) out.push_back(index);
     return out;
 }
 
@@ -39,21 +41,58 @@ std::string ids(const dataset& set) {
 
 TEST(dataset_rows, order_by) {
     const struct {
-        std::initializer_list<const char*> keys;
+        std::initializer_list<u64> keys;
         const char* ids;
     } cases[] = {
-        {{"k"}, "6273514"},       // NULL, -1.5, 1, 2, NaN; ties reversed
-        {{"k", "v"}, "2673154"},  // the second key decides ties
-        {{"v"}, "1234567"},      {{}, "7654321"}, {{"k", "no"}, ""},
+        {{0}, "6273514"},     // NULL, -1.5, 1, 2, NaN; ties reversed
+        {{0, 1}, "2673154"},  // the second key decides ties
+        {{1}, "1234567"},
+        {{}, "7654321"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.ids);
         dataset set = mixed();
-        EXPECT_EQ(set.order_by(names(c.keys)), *c.ids != 0);
-        EXPECT_EQ(ids(set), *c.ids ? c.ids : "1234567");
+        set.order_by(list(c.keys));
+        EXPECT_EQ(ids(set), c.ids);
     }
-    dataset empty = table({"k"}, {});
-    EXPECT_TRUE(empty.order_by(names({"k"})));
+}
+
+// Against a plain sort, with many ties and texts that part late.
+TEST(dataset_rows, order_of_many_rows) {
+    std::mt19937_64 random(7);
+    const auto any = [&]() -> val {
+        switch (random() % 6) {
+            case 0:
+                return val();
+            case 1:
+                return val(i32(random() % 5) - 2);
+            case 2:
+                return val(double(random() % 5) / 2);
+            case 3:
+                return val((u64{1} << 60) + random() % 3);
+            default:
+                return str(("a long text " + std::to_string(random() % 9)).c_str());
+        }
+    };
+    dataset set;
+    set.resize(3000, 2);
+    for (u64 i = 0; i < set.rows(); ++i) {
+        set.lines[i].id = i;
+        for (val& v : set.lines[i].values) v = any();
+    }
+    for (const vector<u64>& keys : {list({0}), list({1, 0})}) {
+        dataset sorted = set;
+        sorted.order_by(keys);
+        std::vector<const dataset::row*> expected;
+        for (const dataset::row& line : set.lines) expected.push_back(&line);
+        std::sort(expected.begin(), expected.end(), [&](auto* a, auto* b) {
+            for (const u64 key : keys)
+                if (const i64 order = vor::adt::order<val>::cmp(a->values[key], b->values[key]))
+                    return order < 0;
+            return a->id > b->id;
+        });
+        for (u64 i = 0; i < set.rows(); ++i) ASSERT_EQ(sorted.lines[i].id, expected[i]->id) << i;
+    }
 }
 
 // Every pair of values stands in the order that order<val> gives, whatever their types.
@@ -86,7 +125,7 @@ TEST(dataset_rows, order_of_all_kinds) {
     for (u64 i = 0; i + 1 < std::size(values); ++i) {
         SCOPED_TRACE(i);
         dataset set = table({"k"}, {{values[i + 1]}, {values[i]}});
-        ASSERT_TRUE(set.order_by(names({"k"})));
+        set.order_by(list({0}));
         EXPECT_EQ(ids(set), "21");
     }
 }
@@ -121,37 +160,36 @@ TEST(dataset_rows, positions) {
     }
     dataset shuffled = mixed();
     shuffled.shuffle();
-    ASSERT_TRUE(shuffled.order_by(names({"v"})));
+    shuffled.order_by(list({1}));
     EXPECT_EQ(ids(shuffled), "1234567");
 }
 
 TEST(dataset_rows, groups_and_distinct_rows) {
     dataset set = mixed();
     vector<u64> ends;
-    ASSERT_TRUE(set.group_by(names({"k"}), ends));
+    set.group_by(list({0}), ends);
     EXPECT_EQ(ids(set), "6273514");
     EXPECT_EQ(std::vector<u64>(ends.begin(), ends.end()), (std::vector<u64>{2, 3, 4, 6, 7}));
-    EXPECT_FALSE(set.group_by(names({"no"}), ends));
 
-    ASSERT_TRUE(set.unqiue_by(names({"k"})));
+    set.unqiue_by(list({0}));
     EXPECT_EQ(ids(set), "27314");
 }
 
 TEST(dataset_rows, project) {
-    const dataset set = table({"a", "b", "c"}, {{val(1), val(2), val(3)}});
     const struct {
-        std::initializer_list<const char*> columns;
+        std::initializer_list<u64> columns;
         bool except;
-        const char* result;  // empty: refused
+        const char* result;
     } cases[] = {
-        {{"c", "a"}, false, "a,c|1:1,3"}, {{"c", "c"}, false, "c|1:3"}, {{"c", "a"}, true, "b|1:2"},
-        {{"a"}, true, "b,c|1:2,3"},       {{"a", "no"}, false, ""},
+        {{2, 0}, false, "a,c|1:1,3"},
+        {{2, 2}, false, "c|1:3"},
+        {{2, 0}, true, "b|1:2"},
+        {{0}, true, "b,c|1:2,3"},
     };
     for (const auto& c : cases) {
-        SCOPED_TRACE(c.result);
-        dataset out = set;
-        EXPECT_EQ(out.project(names(c.columns), c.except), *c.result != 0);
-        EXPECT_EQ(show(out), *c.result ? c.result : show(set));
+        dataset set = table({"a", "b", "c"}, {{val(1), val(2), val(3)}});
+        set.project(list(c.columns), c.except);
+        EXPECT_EQ(show(set), c.result);
     }
 }
 
@@ -183,11 +221,6 @@ TEST(dataset_rows, join_h) {
                                              {val(i64{-1}), str("minus")},
                                              {val(u64{5}), str("second")}});
     dataset set = left;
-    ASSERT_TRUE(set.join_h("k", "k", right));
+    set.join_h(0, 0, right);
     EXPECT_EQ(show(set), "k,x,k,y|1:-1,a,-1,minus|3:5,c,5,first|5:5,e,5,first");
-
-    set = left;
-    EXPECT_FALSE(set.join_h("no", "k", right));
-    EXPECT_FALSE(set.join_h("k", "no", right));
-    EXPECT_EQ(show(set), show(left));
 }

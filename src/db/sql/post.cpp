@@ -30,7 +30,8 @@ bool eval_order(const node& order, dataset& set) {
         return true;
     }
     adt::vector<u64> keys;
-    if (!columns_of(set, order, keys) || !set.order_by(keys)) return false;
+    if (!columns_of(set, order, keys)) return false;
+    set.order_by(keys);
     if (has_literal(order, "desc")) set.reverse();
     return true;
 }
@@ -38,9 +39,8 @@ bool eval_order(const node& order, dataset& set) {
 bool eval_project(const node& project, dataset& set) {
     adt::vector<u64> columns;
     if (!columns_of(set, project, columns)) return false;
-    disk::name_list names;
-    for (const u64 column : columns) names.push_back(set.names[column]);
-    return set.project(names, has_literal(project, "except"));
+    set.project(columns, has_literal(project, "except"));
+    return true;
 }
 
 bool eval_rename(const node& rename, dataset& set) {
@@ -60,7 +60,7 @@ bool eval_agn_expr(const node& assignment, dataset& set) {
     col values;
     const row_source rows{.set = &set, .to = set.rows()};
     return eval_expr(*child(assignment, r_expr), rows, values) &&
-           set.recompute(operator_of(assignment), set.names[column], values);
+           set.recompute(operator_of(assignment), column, values);
 }
 
 bool eval_recompute(const node& recompute, dataset& set) {
@@ -73,10 +73,8 @@ bool eval_recompute(const node& recompute, dataset& set) {
 bool eval_group(const node& group, dataset& set) {
     adt::vector<u64> keys;
     if (!columns_of(set, group, keys)) return false;
-    disk::name_list key_names;
-    for (const u64 key : keys) key_names.push_back(set.names[key]);
     adt::vector<u64> ends;
-    if (!set.group_by(key_names, ends)) return false;
+    set.group_by(keys, ends);
 
     const node& expr = *child(group, r_expr);
     dataset out;

@@ -140,8 +140,9 @@ bool sql::eval_expand_h(const node& join, dataset& out, const row_scope* outer) 
     do key = key->next();
     while (key->type != r_field_name);
     const u64 theirs = column_of(other, *key);
-    return mine != dataset::npos && theirs != dataset::npos &&
-           out.join_h(out.names[mine], other.names[theirs], other);
+    if (mine == dataset::npos || theirs == dataset::npos) return false;
+    out.join_h(mine, theirs, other);
+    return true;
 }
 
 bool sql::eval_expand_v(const node& join, dataset& out, const row_scope* outer) {
