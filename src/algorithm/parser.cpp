@@ -21,8 +21,7 @@ void syntax_tree::grow() {
 
 namespace {
 
-// Keeps the stack of a parse below a megabyte, and that of everything that walks the tree in
-// bounds.
+// Keeps the stack of a parse below a megabyte and bounds that of whoever walks the tree.
 constexpr u32 max_depth = 4000;
 
 class parse {
@@ -30,8 +29,7 @@ public:
     parse(const char* text, const char* end, syntax_tree& tree)
         : end(end), far(text), tree(tree), limit(err_info::max_loop_times) {}
 
-    // End of the match, or null. A failure leaves nodes behind: who goes on after one cuts them
-    // off.
+    // End of the match, or null. A failure leaves nodes behind: who goes on after one cuts them.
     const char* match(const item& i, const char* at) {
         if (!i.nullable && !begins(i, at)) return fail(at);
         return run(i, at);
@@ -171,7 +169,7 @@ const char* parse::character(const item& i, const char* at) {
 
 const char* parse::repeat(const item& i, const char* at) {
     const item& round = *i.items;
-    for (u32 n = 0; n < i.max; ++n) {
+    for (u64 n = 0; n < i.max || i.max == item::no_limit; ++n) {
         const u64 mark = tree.count();
         const char* next = !i.ahead || goes_on(round, at) ? match(round, at) : nullptr;
         if (!next) {

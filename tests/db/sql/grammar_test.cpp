@@ -158,6 +158,11 @@ std::string times(int n, const char* unit) {
     return all;
 }
 
+TEST(sql_grammar, an_insert_takes_any_number_of_rows) {
+    const std::string text = "insert into t (a) values " + times(100000, "(1),") + "(2)";
+    EXPECT_EQ(parse(text).length, i64(text.size()));
+}
+
 // None of them may take long or overflow the stack.
 TEST(sql_grammar, hostile_texts) {
     EXPECT_EQ(parse(times(100000, "/* ")).length, nothing);
