@@ -1,0 +1,104 @@
+// A database in a directory of its own, and an engine on it that answers in one line of text:
+//
+//   a|b: 1|x; 2|y      a result set: columns, then rows; a blank cell is NULL or an empty text
+//   a|b: no rows
+//   ok  refused        success without a result set; failure
+//   ... "text"         every line that was printed follows in quotes
+
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <memory>
+#include <string>
+
+#include "../disk/tables.h"
+#include "db/sql/sql.h"
+#include "temp_dir.h"
+
+namespace vor::db::sql {
+
+using disk::str;
+using disk::text;
+
+inline std::string show_result(const dataset& set) {
+    if (set.cols() == 0) return "ok";
+    std::string out;
+    for (const xstring& name : set.names) out += (out.empty() ? "" : "|") + str(name);
+    out += ':';
+    if (set.empty()) return out + " no rows";
+    for (u64 r = 0; r < set.rows(); ++r) {
+        out += r ? "; " : " ";
+        for (u64 c = 0; c < set.cols(); ++c)
+            out += (c ? "|" : "") + str(disk::val::as_str(set.at(r, c)));
+    }
+    return out;
+}
+
+class engine {
+public:
+    engine() {
+        std::filesystem::current_path(dir.path);
+        open();
+    }
+    ~engine() {
+        close();
+        std::filesystem::current_path(before);
+    }
+
+    void open() {
+        database = std::make_unique<disk::db>("qdb");
+        runner = std::make_unique<sql>(*database);
+    }
+    void close() {
+        runner.reset();
+        database.reset();
+    }
+    void reopen() {
+        close();
+        open();
+    }
+
+    std::string run(const std::string& statement) {
+        dataset set;
+        testing::internal::CaptureStdout();
+        const bool done = runner->execute(text(statement), set);
+        const std::string printed = testing::internal::GetCapturedStdout();
+        std::string out = done ? show_result(set) : "refused";
+        for (size_t from = 0; from < printed.size();) {
+            const size_t to = std::min(printed.find('\n', from), printed.size());
+            out += " \"" + printed.substr(from, to - from) + '"';
+            from = to + 1;
+        }
+        return out;
+    }
+
+    // Every table with its last row id and its rows, a line each.
+    std::string tables() const {
+        adt::vector<xstring> names;
+        database->tables_name(names);
+        std::string out;
+        for (const xstring& name : names)
+            out += str(name) + ' ' + show(*database->tab_of(name)) + '\n';
+        return out;
+    }
+
+    // What is wrong with the tables (tables.h), or nothing.
+    std::string faults() const {
+        adt::vector<xstring> names;
+        database->tables_name(names);
+        std::string out;
+        for (const xstring& name : names) out += disk::faults(*database->tab_of(name));
+        return out;
+    }
+
+    std::unique_ptr<disk::db> database;
+    std::unique_ptr<sql> runner;
+
+private:
+    const std::filesystem::path before = std::filesystem::current_path();
+    temp_dir dir;
+};
+
+}  // namespace vor::db::sql
