@@ -1,0 +1,95 @@
+// No text that a client can send ends the process, hangs it or changes more than it says.
+
+#include <fstream>
+#include <random>
+#include <vector>
+
+#include "engine.h"
+
+namespace vor::db::sql {
+namespace {
+
+std::string repeat(const std::string& s, u64 n) {
+    std::string out;
+    while (n--) out += s;
+    return out;
+}
+
+TEST(hostile, deep_and_long_statements) {
+    engine e;
+    ASSERT_EQ(e.run("create table t (a i32(true))"), "ok");
+    ASSERT_EQ(e.run("insert into t (a) values (1)"), "ok");
+    const std::string deep = repeat("(", 100000);
+    const std::string statements[] = {
+        "select " + deep,
+        "select " + deep + "1" + repeat(")", 100000),
+        "select " + repeat("- ", 100000) + "1",
+        "select " + repeat("abs(", 100000),
+        "select * from t where " + deep + "a == 1",
+        "select * from t " + repeat("exists (select * from t ", 100000),
+        repeat("/*", 100000),
+        "select " + repeat("[", 100000),
+    };
+    for (const std::string& s : statements) {
+        SCOPED_TRACE(s.substr(0, 60));
+        EXPECT_EQ(e.run(s).substr(0, 20), "refused \"parse error");
+    }
+    const std::string sum = "select 0" + repeat(" + 1", 50000) + " as n";
+    EXPECT_EQ(e.run(sum), "n: 50000");
+    EXPECT_EQ(e.run("select a from t"), "a: 1");
+}
+
+// The statements of the scripts, with bytes lost and words taken from each other.
+TEST(hostile, mutated_statements) {
+    const std::filesystem::path scripts = std::filesystem::absolute("db/sql/scripts");
+    std::vector<std::string> statements, words;
+    for (const auto& entry : std::filesystem::directory_iterator(scripts)) {
+        std::ifstream file(entry.path());
+        for (std::string line; std::getline(file, line);) {
+            const size_t arrow = line.rfind("=>");
+            if (arrow == std::string::npos || line[0] == '#') continue;
+            statements.push_back(line.substr(0, arrow));
+            std::istringstream parts(statements.back());
+            for (std::string word; parts >> word;) words.push_back(word);
+        }
+    }
+
+    std::mt19937 random(17);
+    const auto below = [&](size_t n) { return random() % n; };
+    const auto mutate = [&](std::string s) {
+        for (u64 changes = 1 + below(3); changes--;) {
+            const size_t at = below(s.size() + 1);
+            const std::string& word = words[below(words.size())];
+            const size_t space = std::min(s.find(' ', at), s.size());
+            switch (below(4)) {
+                case 0:
+                    s.erase(at, 1 + below(3));
+                    break;
+                case 1:
+                    s.insert(space, " " + word + " ");
+                    break;
+                case 2:
+                    s.replace(space, s.find(' ', space + 1) - space, " " + word);
+                    break;
+                default:
+                    s.insert(at, 1, char(random()));
+            }
+        }
+        return s;
+    };
+    engine e;
+    for (int round = 0; round < 12; ++round) {
+        for (const std::string& original : statements) {
+            const std::string s = below(3) ? mutate(original) : original;
+            const std::string before = e.tables();
+            if (e.run(s).rfind("refused", 0) == 0) ASSERT_EQ(e.tables(), before) << s;
+        }
+        ASSERT_EQ(e.faults(), "");
+    }
+    const std::string stored = e.tables();
+    e.reopen();
+    EXPECT_EQ(e.tables(), stored);
+}
+
+}  // namespace
+}  // namespace vor::db::sql

@@ -1,0 +1,51 @@
+// Engines of several threads on one database.
+
+#include <thread>
+
+#include "engine.h"
+
+namespace vor::db::sql {
+namespace {
+
+bool run(disk::db& database, const char* statement) {
+    sql engine(database);
+    dataset set;
+    return engine.execute(statement, set);
+}
+
+// Each copies from the other's table while it changes its own: with locks taken one by one, both
+// would wait for ever.
+TEST(threads, insert_from_each_others_tables) {
+    engine e;
+    for (const char* s : {"create table a (v i32(true))", "create table b (v i32(true))",
+                          "insert into a (v) values (1)", "insert into b (v) values (2)"})
+        ASSERT_EQ(e.run(s), "ok");
+
+    std::thread others[] = {
+        std::thread([&] {
+            for (int i = 0; i < 100; ++i)
+                EXPECT_TRUE(run(*e.database, "insert into a (v) select v from b where first"));
+        }),
+        std::thread([&] {
+            for (int i = 0; i < 100; ++i)
+                EXPECT_TRUE(run(*e.database, "insert into b (v) select v from a where first"));
+        }),
+        std::thread([&] {
+            for (int i = 0; i < 30; ++i) {
+                EXPECT_TRUE(run(*e.database, "create table c (v i32(true))"));
+                EXPECT_TRUE(run(*e.database,
+                                "atom_exec insert into c (v) select v from a; update c set v = 0; "
+                                "commit"));
+                EXPECT_TRUE(run(*e.database, "select v from c exists (select v from b)"));
+                EXPECT_TRUE(run(*e.database, "drop table c"));
+            }
+        }),
+    };
+    for (std::thread& t : others) t.join();
+    EXPECT_EQ(e.run("rows_of a"), "rows: 101");
+    EXPECT_EQ(e.run("rows_of b"), "rows: 101");
+    EXPECT_EQ(e.faults(), "");
+}
+
+}  // namespace
+}  // namespace vor::db::sql

@@ -1,0 +1,172 @@
+// Random conditions against a look at every row.
+
+#include <map>
+#include <random>
+#include <vector>
+
+#include "engine.h"
+
+namespace vor::db::sql {
+namespace {
+
+using disk::val;
+
+// For each column: its type, what its rows hold, what conditions compare it with.
+struct column {
+    const char* name;
+    const char* type;
+    std::vector<const char*> cells;
+    std::vector<const char*> constants;
+};
+const std::vector<column> columns = {
+    {"a",
+     "u08",
+     {"0", "1", "44", "254", "255"},
+     {"-1", "0", "1", "1.5", "44", "255", "256", "300"}},
+    {"b",
+     "i32",
+     {"-2147483648", "-1", "0", "7", "2147483647"},
+     {"-2147483649", "-2147483648", "-0.5", "0", "7", "6.999", "2147483647", "4294967295", "1e30"}},
+    {"c",
+     "u64",
+     {"0", "5", "9223372036854775808", "18446744073709551615"},
+     {"-5", "0", "5.0", "9223372036854775807.5", "18446744073709551615", "1.8446744073709552e19"}},
+    {"d", "double", {"-1e300", "-0.5", "0", "3", "1e300"}, {"-0.5", "0", "3", "3.5", "-1e300"}},
+    {"e",
+     "string4",
+     {"\"\"", "\"a\"", "\"abc\"", "\"b\""},
+     {"\"abcd\"", "\"a\"", "\"b\"", "\"\"", "7"}},
+    {"f",
+     "date",
+     {"\"2023-01-01\"", "\"2024-02-29\""},
+     {"\"2023-01-01\"", "\"2023-06-01\"", "\"2024-02-29\""}},
+};
+
+using rows = std::vector<bool>;  // whether each row fulfils a condition
+
+class conditions {
+public:
+    conditions() {
+        std::string create = "create table t (", insert = "insert into t (";
+        for (const column& c : columns) {
+            const std::string comma = &c == &columns[0] ? "" : ", ";
+            create += comma + c.name + " " + c.type + "(true)";
+            insert += comma + c.name;
+        }
+        insert += ") values ";
+        for (int r = 0; r < 40; ++r) {
+            insert += r ? ", (" : "(";
+            for (const column& c : columns)
+                insert += (&c == &columns[0] ? "" : ", ") + any(c.cells);
+            insert += ")";
+        }
+        EXPECT_EQ(e.run(create + ")"), "ok");
+        EXPECT_EQ(e.run(insert), "ok");
+        tab& table = *e.database->tab_of("t");
+        table.all_id(ids);
+        table.select_all_from_id(ids, stored);
+    }
+
+    void check_one() {
+        rows expected;
+        const std::string where = chain(3, expected);
+        std::string wanted;
+        for (u64 r = 0; r < ids.size; ++r)
+            if (expected[r]) wanted += (wanted.empty() ? " " : "; ") + std::to_string(ids[r]);
+        EXPECT_EQ(e.run("select id() as i from t where " + where + " order by i asc"),
+                  "i:" + (wanted.empty() ? " no rows" : wanted))
+            << where;
+    }
+
+private:
+    int below(int n) { return int(random() % unsigned(n)); }
+    std::string any(const std::vector<const char*>& list) { return list[below(int(list.size()))]; }
+
+    // The order of a cell and a constant: numbers by value; others as the column would store them.
+    i64 compare(u64 row, u64 c, const std::string& constant) {
+        const val& cell = stored.at(row, c);
+        auto known = values.find({c, constant});
+        if (known == values.end()) {
+            dataset set;
+            EXPECT_TRUE(e.runner->execute(text("select " + constant), set));
+            val v = set.at(0, 0);
+            if (!cell.info().is_integer()) v = val::val_x2val(v, cell.info());
+            known = values.emplace(std::make_pair(c, constant), v).first;
+        }
+        return adt::order<val>::cmp(cell, known->second);
+    }
+
+    template <class Test>
+    void fill(rows& out, Test test) {
+        out.assign(ids.size, false);
+        for (u64 r = 0; r < ids.size; ++r) out[r] = test(r);
+    }
+
+    static bool holds(const std::string& sign, i64 order) {
+        return sign == "<"    ? order < 0
+               : sign == "<=" ? order <= 0
+               : sign == ">"  ? order > 0
+               : sign == ">=" ? order >= 0
+               : sign == "==" ? order == 0
+                              : order != 0;
+    }
+
+    std::string chain(int depth, rows& out) {
+        if (depth == 0 || below(3) == 0) return condition(out);
+        const bool both = below(2);
+        rows left, right;
+        const std::string a = chain(depth - 1, left), b = chain(depth - 1, right);
+        fill(out, [&](u64 r) { return both ? left[r] && right[r] : left[r] || right[r]; });
+        return "(" + a + (both ? " && " : " || ") + b + ")";
+    }
+
+    std::string condition(rows& out) {
+        const u64 at = u64(below(int(columns.size())));
+        const column& c = columns[at];
+        const std::string name = c.name;
+        const std::vector<std::string> list = {any(c.constants), any(c.constants)};
+        const std::string both = "(" + list[0] + ", " + list[1] + ")";
+        const std::string sign = any({"<", "<=", ">", ">=", "==", "!="});
+        const auto fits = [&](u64 r, u64 i) { return holds(sign, compare(r, at, list[i])); };
+        const auto equals = [&](u64 r, u64 i) { return compare(r, at, list[i]) == 0; };
+        switch (below(6)) {
+            case 0:
+                fill(out, [&](u64 r) { return fits(r, 0) || fits(r, 1); });
+                return name + " " + sign + " any " + both;
+            case 1:
+                fill(out, [&](u64 r) { return fits(r, 0) && fits(r, 1); });
+                return name + " " + sign + " all " + both;
+            case 2:
+                fill(out, [&](u64 r) { return equals(r, 0) || equals(r, 1); });
+                return name + " in " + both;
+            case 3:
+                fill(out, [&](u64 r) { return !equals(r, 0) && !equals(r, 1); });
+                return name + " not in " + both;
+            case 4: {
+                const std::string first = any({"<", "<="}), second = any({"<", "<="});
+                fill(out, [&](u64 r) {
+                    return holds(first == "<" ? ">" : ">=", compare(r, at, list[0])) &&
+                           holds(second, compare(r, at, list[1]));
+                });
+                return list[0] + " " + first + " " + name + " " + second + " " + list[1];
+            }
+            default:
+                fill(out, [&](u64 r) { return fits(r, 0); });
+                return name + " " + sign + " " + list[0];
+        }
+    }
+
+    engine e;
+    std::mt19937 random{11};
+    id_list ids;
+    dataset stored;
+    std::map<std::pair<u64, std::string>, val> values;
+};
+
+TEST(where, finds_what_a_look_at_every_row_finds) {
+    conditions random;
+    for (int i = 0; i < 3000 && !testing::Test::HasFailure(); ++i) random.check_one();
+}
+
+}  // namespace
+}  // namespace vor::db::sql
