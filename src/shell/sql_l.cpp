@@ -1,7 +1,118 @@
-// qel_db_local: the local shell.
+// qel_db_local: the local shell. It opens the database ./qdb in its own process and runs the
+// statements that are typed.
 
+#include <signal.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <clocale>
 #include <cstdio>
+#include <cstdlib>
+#include <cstring>
+
+#include "db/disk/db.h"
+#include "db/sql/sql.h"
+#include "shell/printer.h"
+#include "shell/prompt.h"
+#include "util/load_settings.h"
+#include "util/process.h"
+#include "util/version.h"
+
+using namespace vor;
+
+namespace {
+
+// SIGINT and SIGTERM end the shell between two statements, with the database closed. The number of
+// the signal; a second one doesn't wait.
+volatile std::sig_atomic_t ending = 0;
+
+void want_exit(int signal) {
+    if (ending) _exit(signal == SIGINT ? 0 : 255);
+    ending = signal;
+}
+
+// A broken process closes nothing: the next start repairs the database.
+void sig_exit(int signal) {
+    char text[64];
+    const int length = std::snprintf(text, sizeof text, "catch signal: %d, abnormal.\n", signal);
+    if (write(STDOUT_FILENO, text, length) != length) _exit(254);
+    _exit(255);
+}
+
+void at_exit() {
+    std::puts("exit!");
+}
+
+void install_handlers() {
+    struct sigaction action = {};
+    action.sa_handler = want_exit;
+    action.sa_flags = SA_RESTART;
+    sigaction(SIGINT, &action, nullptr);
+    sigaction(SIGTERM, &action, nullptr);
+    action.sa_handler = sig_exit;
+    for (const int fault : {SIGSEGV, SIGABRT, SIGILL}) sigaction(fault, &action, nullptr);
+    signal(SIGPIPE, SIG_IGN);
+}
+
+void load_conf() {
+    algorithm::toml reader;
+    const algorithm::toml::table* root = util::read_toml_file("qel_ldb.toml", reader);
+    if (root)
+        util::load_engine_settings(*root);
+    else
+        std::puts("load configuration failed");
+}
+
+void run_statement(db::sql::sql& engine, const adt::string::xstring& text, db::disk::dataset& set) {
+    using clock = std::chrono::steady_clock;
+    const auto start = clock::now();
+    const bool done = engine.execute(text, set);
+    const auto spent = std::chrono::duration_cast<std::chrono::microseconds>(clock::now() - start);
+    const unsigned long long us = spent.count();
+    if (!done) {
+        std::printf("execute failed! and time: %llu us\n", us);
+        return;
+    }
+    if (set.cols()) shell::print_table(set, shell::width_of_local);
+    std::printf("execute time: %llu us\n", us);
+}
+
+void prompt_loop(db::disk::db& database) {
+    db::sql::sql engine(database);
+    db::disk::dataset set;
+    adt::string::xstring line;
+    shell::line_reader lines(&ending);
+    char version[256];
+    std::snprintf(version, sizeof version, "version: %s, author: %s, mail: %s, code: %s.\n",
+                  util::local_shell_version, util::maker_team, util::maker_mail,
+                  util::maker_author);
+    for (;;) {
+        set.clear();
+        std::fputs("qel_db_local:>", stdout);
+        std::fflush(stdout);
+        if (lines.next(line) != shell::input::line || shell::begins_with(line, "exit")) return;
+        if (line.length == 0 || shell::run_command(line, version)) continue;
+        run_statement(engine, line, set);
+    }
+}
+
+}  // namespace
 
 int main() {
-    std::puts("qel_db_local version 0.2.3-24");
+    util::open_standard_streams();
+    std::setlocale(LC_ALL, "zh_CN.UTF-8");
+    install_handlers();
+    std::atexit(at_exit);
+    std::printf("qel_db_local version: %s by %s, mail: %s. code: %s.\n", util::local_shell_version,
+                util::maker_team, util::maker_mail, util::maker_author);
+    load_conf();
+    {
+        db::disk::db database("qdb");
+        if (!database.is_open()) return -1;
+        prompt_loop(database);
+        database.close();
+    }
+    if (ending == SIGINT) std::fputs("ctrl-c ", stdout);
+    if (ending == SIGTERM) std::printf("catch signal: %d, abnormal.\n", SIGTERM);
+    return ending == SIGTERM ? -1 : 0;
 }

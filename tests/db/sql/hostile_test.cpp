@@ -82,7 +82,9 @@ TEST(hostile, mutated_statements) {
         for (const std::string& original : statements) {
             const std::string s = below(3) ? mutate(original) : original;
             const std::string before = e.tables();
-            if (e.run(s).rfind("refused", 0) == 0) ASSERT_EQ(e.tables(), before) << s;
+            if (e.run(s).rfind("refused", 0) == 0) {
+                ASSERT_EQ(e.tables(), before) << s;
+            }
         }
         ASSERT_EQ(e.faults(), "");
     }

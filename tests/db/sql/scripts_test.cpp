@@ -57,8 +57,10 @@ TEST_P(script, answers_as_written) {
         const std::string before = e.tables();
         const std::string got = e.run(statement);
         EXPECT_EQ(got, answer);
-        if (got.rfind("refused", 0) == 0 && statement.rfind("exec", 0) != 0)
+        const bool script = statement.rfind("exec", 0) == 0;
+        if (got.rfind("refused", 0) == 0 && !script) {
             EXPECT_EQ(e.tables(), before);
+        }
     }
     EXPECT_EQ(e.faults(), "");
     const std::string stored = e.tables();
