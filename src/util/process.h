@@ -8,4 +8,8 @@ namespace vor::util {
 // opened, perhaps one of the database, would get its number and the program's messages.
 void open_standard_streams();
 
+// One arena for all threads, which keeps the memory that is given back: the next statement needs as
+// much again, and fresh pages from the kernel cost more than most statements.
+void keep_freed_memory();
+
 }  // namespace vor::util
