@@ -89,7 +89,7 @@ struct dataset {
         // Built-in functions. out is empty on entry; false, sometimes with a line printed, fails
         // the statement.
 #define VOR_FN_MEMBER(name) static bool eval_fn_##name(col& out, const adt::vector<col>& args);
-        VOR_FN_LIST(VOR_FN_MEMBER)
+        VOR_FN_LIST(VOR_FN_MEMBER);
 #undef VOR_FN_MEMBER
     };
 
@@ -167,7 +167,7 @@ struct dataset {
     // col::eval.
     bool recompute(col_op op, u64 column, const col& operand);
 
-    // --- files (db/dataset_export.cpp) ---
+    // --- files (db/row_file.h) ---
     // An existing file is refused unless overwrite or append is set; append wins.
     bool export_csv(const xstring& path, const xstring& separator, bool overwrite,
                     bool append) const;
