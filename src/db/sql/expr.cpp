@@ -1,5 +1,7 @@
 #include "db/sql/expr.h"
 
+#include <algorithm>
+
 #include "db/fn.h"
 #include "db/sql/literals.h"
 
@@ -152,34 +154,64 @@ bool eval_row_fn(const xstring_view& name, const row_source& rows, col& out) {
     return true;
 }
 
-// A column has as many values as there are rows: no need to read them.
-bool counts_column(const xstring_view& fn, const node& arguments, const row_source& rows) {
-    if (!(fn == "count") || rows.scope) return false;
+// The column that is a function's only argument, if it is nothing else.
+const node* column_in(const node& arguments, const row_source& rows) {
+    if (rows.scope) return nullptr;
     const node* at = &arguments;
     while (at->type != r_field_name && at->single()) at = at->first();
-    if (at->type != r_field_name) return false;
-    if (rows.set) return column_of(*rows.set, *at) != dataset::npos;
-    return rows.table && rows.table->is_exists_field(fot_name(*at));
+    if (at->type != r_field_name) return nullptr;
+    const bool known = rows.set ? column_of(*rows.set, *at) != dataset::npos
+                                : rows.table && rows.table->is_exists_field(fot_name(*at));
+    return known ? at : nullptr;
+}
+
+// Functions whose result can stand for the values it was made of: f(a, b, c) is f(f(a, b), c).
+bool goes_on_from_its_result(const xstring_view& fn) {
+    return fn == "sum" || fn == "product" || fn == "min" || fn == "max";
+}
+
+constexpr u64 block_rows = 8192;
+
+// Such a function over a stored column: a block of rows at a time, so the whole column never stands
+// in memory. Each block begins with the row before it, in whose place stands the result so far.
+bool eval_in_blocks(fn_evaluator fn, const xstring& column, const row_source& rows, col& out) {
+    adt::vector<col> block;
+    block.resize(1);
+    disk::id_list& ids = block[0].ids;
+    for (u64 from = 0, to = 0; to < rows.rows(); from = to - 1) {
+        to = from + block_rows < rows.rows() ? from + block_rows : rows.rows();
+        ids.resize(to - from);
+        std::copy(rows.ids->begin() + from, rows.ids->begin() + to, ids.begin());
+        if (!rows.table->select_from_id(column, ids, block[0].values)) return false;
+        if (from) block[0].values[0] = std::move(out.values[0]);
+        out.resize(0);
+        if (!fn(out, block)) return false;
+    }
+    return true;
 }
 
 bool eval_fn(const node& call, const row_source& rows, col& out) {
     const xstring_view name = call.first()->text();
+    const fn_evaluator fn = find_fn(name);
     adt::vector<col> arguments;
     bool empty = false;
     if (const node* list = child(call, r_arg_lst)) {
-        if (counts_column(name, *list, rows)) {
-            out.add(dataset::no_row, val(rows.rows()));
-            return true;
+        if (const node* column = column_in(*list, rows)) {
+            if (name == "count") {  // as many values as there are rows: no need to read them
+                out.add(dataset::no_row, val(rows.rows()));
+                return true;
+            }
+            if (rows.table && rows.rows() > block_rows && goes_on_from_its_result(name))
+                return eval_in_blocks(fn, fot_name(*column), rows, out);
         }
         for (const node& part : children(*list)) {
             if (part.type != r_expr) continue;
-            arguments.push_back(col());
+            arguments.resize(arguments.size + 1);
             col& argument = arguments[arguments.size - 1];
             if (!eval_expr(part, rows, argument)) return false;
             empty = empty || argument.rows() == 0;
         }
     }
-    const fn_evaluator fn = find_fn(name);
     if (!fn) return eval_row_fn(name, rows, out);
     if (empty && rows.rows() == 0 && !(name == "count")) return true;
     return fn(out, arguments);
