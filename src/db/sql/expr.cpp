@@ -14,7 +14,7 @@ using col = dataset::col;
 namespace {
 
 constexpr struct {
-    const char* sign;
+    xstring_view sign;
     col_op op;
 } operators[] = {
     {"+", col_op::plus},     {"-", col_op::subtract}, {"*", col_op::mul},

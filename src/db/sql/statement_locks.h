@@ -1,10 +1,9 @@
 // All locks of one statement, taken once, before it runs. Evaluators lock nothing.
 //
 // They nest in this order:
-//   1. sql::tmt: exclusive for atom_exec and for what closes or replaces the files of columns,
-//      shared for everything else;
-//   2. the database's: exclusive to create or drop a table and for a backup, shared for everything
-//      else;
+//   1. sql::tmt: exclusive for atom_exec and for what closes or replaces the files of columns
+//      (drop, alter, truncate, load from csv), shared for everything else;
+//   2. the database's: exclusive to create a table and for a backup, shared for everything else;
 //   3. the tables', in the order of their names: exclusive for the one that the statement changes,
 //      shared for those it reads. None when 1 or 2 is exclusive: nobody else is in there.
 //   (4. the columns': the table operations take these themselves.)
