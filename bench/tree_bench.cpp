@@ -69,8 +69,8 @@ void run(journal& log, const xstring& path, u64 n, value_of value) {
         }
     });
     if constexpr (sized) {
-        measure("all rows", n, [&] {
-            adt::vector<E> out;
+        measure("ids of all rows", n, [&] {
+            adt::vector<u64> out;
             range(tree, 0, n, out);
             sum = sum + out.size;
         });

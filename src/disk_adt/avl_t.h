@@ -25,30 +25,38 @@ public:
 
     // False when the same entry is stored already or the store can't write; nothing changes then.
     bool insert(const E& entry) {
+        operation op(store());
         const place at = find(entry);
-        if (at.node != no_node) return false;
-        u8 bytes[sizeof(E)];
-        put_entry(bytes, entry);
-        return attach(at.parent, at.side, bytes);
+        const bool is_new = at.node == no_node;
+        if (is_new) attach(at.parent, at.side, bytes(entry).data);
+        return finish(op) && is_new;
     }
 
     // False when there is no such entry or the store can't write; nothing changes then.
     bool erase(const E& entry) {
+        operation op(store());
         const place at = find(entry);
-        return at.node != no_node && remove(at.node);
+        const bool found = at.node != no_node;
+        if (found) remove(at.node);
+        return finish(op) && found;
     }
 
     // Writes the entry over the one that the order calls the same: a new value for a row.
     // False as for erase.
     bool replace(const E& entry) {
-        const place at = find(entry);
-        if (at.node == no_node) return false;
-        u8 bytes[sizeof(E)];
-        put_entry(bytes, entry);
-        return overwrite(at.node, bytes);
+        operation op(store());
+        const i64 node = sized ? find_node(*this, entry.row_id) : find(entry).node;
+        if (node != no_node) overwrite(node, bytes(entry).data);
+        return finish(op) && node != no_node;
     }
 
 private:
+    // An entry as it stands in the record.
+    struct bytes {
+        explicit bytes(const E& entry) { put_entry(data, entry); }
+        u8 data[sizeof(E)];
+    };
+
     struct place {
         i64 node;    // where the entry stands, or no_node
         i64 parent;  // the last node on the way, whose link at `side` leads there

@@ -15,13 +15,6 @@ constexpr i8 weight(u64 side) {
     return side == left_at ? 1 : -1;
 }
 
-// Between two operations nobody holds a pointer into the store.
-bool finish(operation& op, node_store& store) {
-    const bool done = op.commit();
-    store.ease();
-    return done;
-}
-
 }  // namespace
 
 tree_core::tree_core(std::unique_ptr<node_store> store, node_layout layout, u16 cache_depth)
@@ -53,9 +46,14 @@ void tree_core::update_size(i64 pos) {
     set_field(store_->edit(pos), subtree_size_at, size);
 }
 
-bool tree_core::attach(i64 parent, u64 side, const void* entry) {
-    operation op(*store_);
+// Between two operations nobody holds a pointer into the store.
+bool tree_core::finish(operation& op) {
+    const bool done = op.commit();
+    store_->ease();
+    return done;
+}
 
+void tree_core::attach(i64 parent, u64 side, const void* entry) {
     u8 record[max_rec_len];
     set_field(record, parent_at, parent);
     set_field(record, left_at, no_node);
@@ -67,7 +65,7 @@ bool tree_core::attach(i64 parent, u64 side, const void* entry) {
 
     if (parent == no_node) {
         store_->set_root(leaf);
-        return finish(op, *store_);
+        return;
     }
     set_link(parent, side, leaf);
 
@@ -88,12 +86,9 @@ bool tree_core::attach(i64 parent, u64 side, const void* entry) {
         pos = p_node(child);
         if (grown && pos != no_node) side = l_node(pos) == child ? left_at : right_at;
     }
-    return finish(op, *store_);
 }
 
-bool tree_core::remove(i64 pos) {
-    operation op(*store_);
-
+void tree_core::remove(i64 pos) {
     // Entries move, not nodes: the next or previous one takes the place of the one that goes, until
     // the gap has come down to a leaf.
     for (;;) {
@@ -117,13 +112,10 @@ bool tree_core::remove(i64 pos) {
         pos = next;
     }
     del_last(pos);
-    return finish(op, *store_);
 }
 
-bool tree_core::overwrite(i64 pos, const void* entry) {
-    operation op(*store_);
+void tree_core::overwrite(i64 pos, const void* entry) {
     std::memcpy(store_->edit(pos) + layout_.entry_at(), entry, layout_.entry_size);
-    return finish(op, *store_);
 }
 
 // The pivot takes the place of its parent, whose `side` child it is; the parent goes down.
@@ -150,8 +142,8 @@ void tree_core::rotate(i64 pivot, u64 side) {
 // Repairs a node whose sides differ by two levels and returns the node that stands in its place.
 // Its balance is 0 when the subtree has become one level lower by it.
 i64 tree_core::reblance(i64 pos) {
+    if (balance(pos) != 2 && balance(pos) != -2) return pos;
     const i8 high = balance(pos) / 2;  // +1: the left side is too high, -1: the right side
-    if (high == 0) return pos;
     const i64 child = high > 0 ? l_node(pos) : r_node(pos);
     if (child == no_node) return pos;  // a damaged tree
 
@@ -213,7 +205,7 @@ bool tree_core::clear() {
     store_->set_root(no_node);
     u64 freed = 0;
     clear(top, freed);
-    return finish(op, *store_);
+    return finish(op);
 }
 
 // Frees a subtree, its top last.
@@ -243,6 +235,28 @@ void tree_core::traverse_cache_util_k(i64 pos, u16 level, u16 limit) {
     for (i64 child : {l_node(pos), r_node(pos)}) {
         if (child != no_node && level < limit) traverse_cache_util_k(child, level + 1, limit);
     }
+}
+
+u64 row_id_at(const tree_core& tree, i64 pos) {
+    return get_field<u64>(tree.store().view(pos), tree.layout().entry_at());
+}
+
+bool is_appended(const tree_core& rows) {
+    return rows.size() == rows.store().slots();  // every record is in use
+}
+
+i64 find_node(const tree_core& rows, u64 row_id) {
+    if (row_id - 1 < rows.size() && is_appended(rows)) {
+        const i64 pos = static_cast<i64>((row_id - 1) * rows.layout().rec_len());
+        if (row_id_at(rows, pos) == row_id) return pos;
+    }
+    for (i64 pos = rows.root(); pos != no_node;) {
+        const u8* node = rows.store().view(pos);
+        const u64 here = get_field<u64>(node, rows.layout().entry_at());
+        if (here == row_id) return pos;
+        pos = get_field<i64>(node, row_id < here ? left_at : right_at);
+    }
+    return no_node;
 }
 
 }  // namespace vor::disk_adt

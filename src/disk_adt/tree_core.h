@@ -41,15 +41,20 @@ public:
     i64 p_node(i64 pos) const { return get_field<i64>(store_->view(pos), parent_at); }
 
 protected:
+    // Ends an operation. False: it could not be written and nothing has changed.
+    bool finish(operation& op);
+
+    // What follows changes the tree within an open operation.
+
     // Hangs a new leaf below parent, at its left_at or right_at link; a tree without nodes has the
     // parent no_node. entry: the bytes as they stand in the record.
-    bool attach(i64 parent, u64 side, const void* entry);
+    void attach(i64 parent, u64 side, const void* entry);
 
     // Takes the entry in this node out.
-    bool remove(i64 pos);
+    void remove(i64 pos);
 
     // Puts another entry of the same place in the order into this node.
-    bool overwrite(i64 pos, const void* entry);
+    void overwrite(i64 pos, const void* entry);
 
 private:
     i64 reblance(i64 pos);
@@ -70,5 +75,15 @@ private:
     node_layout layout_;
     u16 cache_depth;
 };
+
+// The row id in a node.
+u64 row_id_at(const tree_core& tree, i64 pos);
+
+// The node of a row in a row tree; no_node when there is none.
+i64 find_node(const tree_core& rows, u64 row_id);
+
+// Whether all rows but a few lie where they were appended, row r in the r-th record. So it is until
+// a row is deleted, and again after a load. They are found without a search.
+bool is_appended(const tree_core& rows);
 
 }  // namespace vor::disk_adt

@@ -1,5 +1,7 @@
 #include "disk_adt/tree_reads.h"
 
+#include <algorithm>
+
 namespace vor::disk_adt {
 
 namespace {
@@ -14,23 +16,6 @@ i64 edge(const tree_core& tree, u64 side) {
     return last;
 }
 
-// Where the row lies if it was appended to a file without gaps; no_node when it isn't there.
-i64 own_slot(const tree_core& rows, u64 row_id) {
-    if (row_id - 1 >= rows.size()) return no_node;
-    const i64 pos = static_cast<i64>((row_id - 1) * rows.layout().rec_len());
-    return row_id_at(rows, pos) == row_id ? pos : no_node;
-}
-
-i64 search(const tree_core& rows, u64 row_id) {
-    for (i64 pos = rows.root(); pos != no_node;) {
-        const u8* node = rows.store().view(pos);
-        const u64 here = get_field<u64>(node, rows.layout().entry_at());
-        if (here == row_id) return pos;
-        pos = get_field<i64>(node, row_id < here ? left_at : right_at);
-    }
-    return no_node;
-}
-
 }  // namespace
 
 i64 min_node(const tree_core& tree) {
@@ -40,33 +25,10 @@ i64 max_node(const tree_core& tree) {
     return edge(tree, right_at);
 }
 
-u64 row_id_at(const tree_core& tree, i64 pos) {
-    return get_field<u64>(tree.store().view(pos), tree.layout().entry_at());
-}
-
-bool is_appended(const tree_core& rows) {
-    return rows.size() == rows.store().slots();
-}
-
-bool is_gapless(const tree_core& rows) {
-    const i64 first = min_node(rows);
-    return first != no_node && row_id_at(rows, first) == 1 &&
-           row_id_at(rows, max_node(rows)) == rows.size();
-}
-
-i64 find_node(const tree_core& rows, u64 row_id) {
-    if (is_appended(rows)) {
-        const i64 pos = own_slot(rows, row_id);
-        if (pos != no_node) return pos;
-    }
-    return search(rows, row_id);
-}
-
 const u8* row_lookup::find(u64 row_id) {
     if (!appended) return walk_to(row_id);
     if (++steps % 1024 == 0) rows.store().ease();
-    i64 pos = own_slot(rows, row_id);
-    if (pos == no_node) pos = search(rows, row_id);
+    const i64 pos = find_node(rows, row_id);
     return pos == no_node ? nullptr : rows.store().view(pos) + rows.layout().entry_at();
 }
 
@@ -88,6 +50,11 @@ i64 select_node_i(const tree_core& rows, u64 rank) {
     tree_cursor at(rows);
     at.seek_rank(rank);
     return at.pos();
+}
+
+// Whether the row ids are 1 to size().
+static bool is_gapless(const tree_core& rows) {
+    return row_id_at(rows, min_node(rows)) == 1 && row_id_at(rows, max_node(rows)) == rows.size();
 }
 
 void range(const tree_core& rows, u64 from, u64 to, adt::vector<u64>& out) {

@@ -2,8 +2,6 @@
 
 #pragma once
 
-#include <algorithm>
-
 #include "adt/vector.h"
 #include "db/types.h"
 #include "disk_adt/avl_t.h"
@@ -17,18 +15,7 @@ using row_tree = avl_t<db::field_sv<T>, true>;
 // Positions of nodes; no_node when there is none. They hold until the tree changes.
 i64 min_node(const tree_core& tree);
 i64 max_node(const tree_core& tree);
-i64 find_node(const tree_core& rows, u64 row_id);
 i64 select_node_i(const tree_core& rows, u64 rank);
-
-// The row id in a node.
-u64 row_id_at(const tree_core& tree, i64 pos);
-
-// Whether row r is the r-th record of the file for all rows but a few. So it is until a row is
-// deleted, and again after a load.
-bool is_appended(const tree_core& rows);
-
-// Whether the row ids are 1 to size().
-bool is_gapless(const tree_core& rows);
 
 // Looks many rows up, by ascending ids, without a search for each.
 class row_lookup {
@@ -65,35 +52,8 @@ db::field_sv<T> select(const row_tree<T>& rows, u64 rank) {
     return entry_at(rows, select_node_i(rows, rank));
 }
 
-// The rows of the ranks from to to, both included, as far as there are any. When from is behind the
-// last row, out stays as it is.
-template <class T>
-void range(const row_tree<T>& rows, u64 from, u64 to, adt::vector<db::field_sv<T>>& out) {
-    const u64 size = rows.size();
-    if (from >= size || from > to) return;
-    const u64 count = std::min(to, size - 1) - from + 1;
-
-    adt::vector<db::field_sv<T>> found;
-    found.reserve_exact(count);
-    const auto take = [&](const u8* entry) {
-        found.resize(found.size + 1);
-        get_entry(entry, found[found.size - 1]);
-    };
-    if (is_gapless(rows) && is_appended(rows)) {
-        row_lookup lookup(rows);
-        while (found.size < count) {
-            const u8* entry = lookup.find(from + found.size + 1);
-            if (!entry) break;
-            take(entry);
-        }
-    } else {
-        tree_cursor at(rows);
-        for (at.seek_rank(from); found.size < count && at.entry(); at.next()) take(at.entry());
-    }
-    out.swap(found);
-}
-
-// The same for the row ids alone.
+// The ids of the rows with the ranks from to to, both included, as far as there are any. When from
+// is behind the last row, out stays as it is.
 void range(const tree_core& rows, u64 from, u64 to, adt::vector<u64>& out);
 
 }  // namespace vor::disk_adt

@@ -41,23 +41,15 @@ void expect_rows(const tree_t& tree, const std::vector<u64>& ids) {
     for (u64 from = 0; from <= n; ++from) {
         for (u64 to : {from, from + 3, n - 1, ~u64{0}}) {
             SCOPED_TRACE(testing::Message() << from << " to " << to);
-            adt::vector<db::field_sv<i32>> out;
+            adt::vector<u64> out;
             out.resize(50);
             range(tree, from, to, out);
-            adt::vector<u64> only_ids;
-            only_ids.resize(50);
-            range(tree, from, to, only_ids);
             if (from >= n) {
-                EXPECT_TRUE(out.size == 50 && only_ids.size == 50);
+                EXPECT_EQ(out.size, 50u);
                 continue;
             }
             ASSERT_EQ(out.size, std::min(to, n - 1) - from + 1);
-            ASSERT_EQ(only_ids.size, out.size);
-            for (u64 i = 0; i < out.size; ++i) {
-                EXPECT_EQ(only_ids[i], ids[from + i]);
-                EXPECT_EQ(out[i].row_id, ids[from + i]);
-                EXPECT_EQ(out[i].value, static_cast<i32>(10 * ids[from + i]));
-            }
+            EXPECT_TRUE(std::equal(out.begin(), out.end(), ids.begin() + from));
         }
     }
 }
