@@ -51,6 +51,8 @@ enum class col_op : u8 {
     agn,
 };
 
+#define VOR_FN_MEMBER(name) static bool eval_fn_##name(col& out, const adt::vector<col>& args);
+
 struct dataset {
     static constexpr u64 npos = ~u64{0};    // no such column
     static constexpr u64 no_row = ~u64{0};  // id of a computed row, which no table holds
@@ -88,43 +90,25 @@ struct dataset {
 
         // Built-in functions. out is empty on entry; false, sometimes with a line printed, fails
         // the statement.
-#define VOR_FN_MEMBER(name) static bool eval_fn_##name(col& out, const adt::vector<col>& args);
-        VOR_FN_LIST(VOR_FN_MEMBER);
-#undef VOR_FN_MEMBER
+        VOR_FN_LIST(VOR_FN_MEMBER)
     };
 
     adt::vector<row> lines;
     adt::vector<xstring> names;
 
-    bool empty() const {
-        return lines.size == 0;
-    }
-    u64 rows() const {
-        return lines.size;
-    }
-    u64 cols() const {
-        return names.size;
-    }
-    void clear() {
-        lines.size = names.size = 0;
-    }
+    bool empty() const { return lines.size == 0; }
+    u64 rows() const { return lines.size; }
+    u64 cols() const { return names.size; }
+    void clear() { lines.size = names.size = 0; }
 
     // Sets the number of rows and of cells in each; names stay. Fill every cell afterwards.
     void resize(u64 rows, u64 cols);
 
-    row& row_at(u64 i) {
-        return lines[i];
-    }
-    const row& row_at(u64 i) const {
-        return lines[i];
-    }
+    row& row_at(u64 i) { return lines[i]; }
+    const row& row_at(u64 i) const { return lines[i]; }
     // Rows past the end read the last one.
-    val& at(u64 row, u64 col) {
-        return lines[row < rows() ? row : rows() - 1].values[col];
-    }
-    const val& at(u64 row, u64 col) const {
-        return const_cast<dataset*>(this)->at(row, col);
-    }
+    val& at(u64 row, u64 col) { return lines[row < rows() ? row : rows() - 1].values[col]; }
+    const val& at(u64 row, u64 col) const { return const_cast<dataset*>(this)->at(row, col); }
 
     // The first column of that name, else npos. Everything below takes columns by index.
     u64 index_of(const xstring_view& name) const;
@@ -178,5 +162,7 @@ struct dataset {
     bool export_sql(const xstring& path, const xstring& table, const xstring& head, bool overwrite,
                     bool append) const;
 };
+
+#undef VOR_FN_MEMBER
 
 }  // namespace vor::db::disk
