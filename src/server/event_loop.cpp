@@ -1,0 +1,272 @@
+#include "server/event_loop.h"
+
+#include <arpa/inet.h>
+#include <netinet/in.h>
+#include <sys/epoll.h>
+#include <sys/prctl.h>
+#include <sys/signalfd.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <ctime>
+
+#include "server/mtp.h"
+#include "server/sql_s_filter.h"
+
+namespace vor {
+
+namespace {
+
+constexpr int socket_buffer = 524288;
+constexpr int backlog = 1024;
+
+constexpr char help_text[] =
+    "    help              display this help infomation.\n"
+    "    +icout [sid]      enable console out(in).\n"
+    "    -icout [sid]      disable console out(in).\n"
+    "    +ocout [sid]      enable console out(out).\n"
+    "    -ocout [sid]      disable console out(out).\n"
+    "    exit              quit the application in 3 seconds.\n";
+
+struct descriptor {
+    const int number;
+    ~descriptor() {
+        if (number >= 0) ::close(number);
+    }
+};
+
+void set_option(int socket, int option, int value, const char* name) {
+    if (::setsockopt(socket, SOL_SOCKET, option, &value, sizeof value) == 0) return;
+    std::printf("setsockopt %s with error info %s!\n", name, std::strerror(errno));
+}
+
+u32 threads_of(const server_settings& settings) {
+    const int count = settings.mm == 2   ? settings.fsn
+                      : settings.mm == 3 ? settings.qsn
+                                         : settings.qn;
+    return count > 0 ? static_cast<u32>(count) : 0;
+}
+
+class event_loop {
+public:
+    event_loop(const server_settings& settings, db::disk::db& database)
+        : service{database, settings.users, login_limiter()},
+          port(settings.def_port),
+          dispatcher(settings.mm, threads_of(settings)) {}
+
+    bool start();  // false: it has said why not
+    void run();
+
+private:
+    bool listen();
+    bool watch(int number);
+    void handle(const epoll_event& event);
+    void read_signal();
+    void read_console(bool readable);
+    void cp_cmd(const xstring_view& text);
+    void accept();
+    void connect(u32 sid, const sockaddr_in& address);
+    void make_chains(slot& s);
+
+    sql_service service;
+    const u16 port;
+    const descriptor sid{::socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0)};
+    const descriptor epfd{::epoll_create1(EPOLL_CLOEXEC)};
+    const sigset_t ending = ending_signals();
+    const descriptor signals{::signalfd(-1, &ending, SFD_NONBLOCK | SFD_CLOEXEC)};
+    mtp dispatcher;  // ends before the rest
+    bool quit_sig = false;
+    int accept_error = 0;  // the last one, printed once
+};
+
+// ---- start
+
+bool event_loop::start() {
+    if (!listen()) return false;
+    if (epfd.number < 0 || !watch(sid.number) || !watch(signals.number)) {
+        std::printf("epoll error %s!\n", std::strerror(errno));
+        return false;
+    }
+    watch(STDIN_FILENO);  // a file or /dev/null can't be watched: then there is no console
+    if (!dispatcher.is_running()) std::puts("there are not enough threads.");
+    return dispatcher.is_running();
+}
+
+bool event_loop::listen() {
+    set_option(sid.number, SO_REUSEADDR, 0, "reuseaddr");
+    set_option(sid.number, SO_RCVBUF, socket_buffer, "rcvbuf");
+    set_option(sid.number, SO_SNDBUF, socket_buffer, "sndbuf");
+    set_option(sid.number, SO_KEEPALIVE, 1, "keepalive");
+    sockaddr_in address = {};
+    address.sin_family = AF_INET;
+    address.sin_port = htons(port);
+    address.sin_addr.s_addr = htonl(INADDR_ANY);
+    if (::bind(sid.number, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0) {
+        std::perror("bind error!\n");
+        return false;
+    }
+    if (::listen(sid.number, backlog) != 0) {
+        std::printf("listen error %s!\n", std::strerror(errno));
+        return false;
+    }
+    std::printf("run qel_s at port %d.\n", port);
+    return true;
+}
+
+bool event_loop::watch(int number) {
+    epoll_event event = {};
+    event.events = EPOLLIN;
+    event.data.fd = number;
+    return ::epoll_ctl(epfd.number, EPOLL_CTL_ADD, number, &event) == 0;
+}
+
+// ---- events
+
+void event_loop::run() {
+    ::prctl(PR_SET_TIMERSLACK, 1);  // otherwise the pause takes five times as long
+    constexpr timespec pause{0, 10'000};
+    epoll_event events[512];
+    while (!quit_sig) {
+        ::nanosleep(&pause, nullptr);
+        const int count = ::epoll_wait(epfd.number, events, std::size(events), -1);
+        if (count < 0) std::printf("epoll_wait error %s\n", std::strerror(errno));
+        const std::lock_guard hold(dispatcher.iofs_mt);
+        for (int i = 0; i < count; ++i) handle(events[i]);
+    }
+}
+
+// An error or a hang-up is found by reading.
+void event_loop::handle(const epoll_event& event) {
+    const int number = event.data.fd;
+    if (number == STDIN_FILENO) {
+        read_console(event.events & EPOLLIN);
+    } else if (number == signals.number) {
+        read_signal();
+    } else if (number == sid.number) {
+        accept();
+    } else {
+        dispatcher.cp(static_cast<u32>(number));
+    }
+}
+
+void event_loop::read_signal() {
+    signalfd_siginfo info;
+    if (::read(signals.number, &info, sizeof info) != sizeof info) return;
+    if (info.ssi_signo == SIGINT) {
+        std::puts("want to exit!");
+    } else {
+        std::printf("catch signal: %d, abnormal.\n", static_cast<int>(info.ssi_signo));
+    }
+    quit_sig = true;
+}
+
+// ---- console
+
+void event_loop::read_console(bool readable) {
+    char text[32];
+    const ssize_t got = readable ? ::read(STDIN_FILENO, text, sizeof text) : 0;
+    if (got > 0) return cp_cmd({text, static_cast<u64>(got)});
+    if (got < 0 && (errno == EAGAIN || errno == EINTR)) return;
+    ::epoll_ctl(epfd.number, EPOLL_CTL_DEL, STDIN_FILENO,
+                nullptr);  // it would be readable for ever
+}
+
+// One read is one command.
+void event_loop::cp_cmd(const xstring_view& text) {
+    const auto begins_with = [&text](const xstring_view& word) {
+        return text.length > word.length && xstring_view(text.data, word.length) == word;
+    };
+    if (text.length == 5 && begins_with("help")) std::fputs(help_text, stdout);
+    if (text.length == 5 && begins_with("exit")) quit_sig = true;
+
+    const bool input = begins_with("+icout") || begins_with("-icout");
+    if (!input && !begins_with("+ocout") && !begins_with("-ocout")) return;
+    const void* blank = std::memchr(text.data + 6, ' ', text.length - 6);
+    i64 number = -1;
+    if (blank) {
+        const char* digits = static_cast<const char*>(blank) + 1;
+        number = xstring_view::stol({digits, static_cast<u64>(text.data + text.length - digits)},
+                                    nullptr, 10);
+    }
+    slot* s = number >= 0 && number < mtp::max_slots ? dispatcher.slot_of(static_cast<u32>(number))
+                                                     : nullptr;
+    if (!s) {
+        std::printf("cant find sid=%d\n", static_cast<int>(number));
+        std::fflush(stdout);
+    } else if (input) {
+        s->in->enable_cout(text.data[0] == '+');
+    } else {
+        s->out->enable_cout(text.data[0] == '+');
+    }
+}
+
+// ---- connections
+
+void event_loop::accept() {
+    sockaddr_in address = {};
+    socklen_t length = sizeof address;
+    const int number = ::accept4(sid.number, reinterpret_cast<sockaddr*>(&address), &length,
+                                 SOCK_NONBLOCK | SOCK_CLOEXEC);
+    if (number >= 0) {
+        accept_error = 0;
+        connect(static_cast<u32>(number), address);
+    } else if (errno != EAGAIN && errno != accept_error) {
+        accept_error = errno;
+        std::printf("accept err %s.\n", std::strerror(errno));
+    }
+}
+
+void event_loop::connect(u32 number, const sockaddr_in& address) {
+    char ip[INET_ADDRSTRLEN] = "";
+    ::inet_ntop(AF_INET, &address.sin_addr, ip, sizeof ip);
+    std::printf("peer ip = \"%s\" with port = %d with sid = %d come in!\n", ip,
+                ntohs(address.sin_port), static_cast<int>(number));
+    if (number >= dispatcher.sockets()) {
+        std::printf(
+            "connection sid = %d, is more the thread_fs's maximum number(%d), will close.\n",
+            static_cast<int>(number), static_cast<int>(dispatcher.sockets()));
+        ::close(static_cast<int>(number));
+        return;
+    }
+    slot* s = dispatcher.slot_of(number);
+    if (!s) make_chains(*(s = &dispatcher.make_slot(number)));
+    s->in->close();  // whoever had the number before is forgotten
+    s->peer.ip = ip;
+    s->peer.open = true;
+    if (!watch(static_cast<int>(number))) close_sid(s->peer);
+}
+
+void event_loop::make_chains(slot& s) {
+    auto parser = std::make_unique<sql_s_parser>(service, s.peer);
+    auto processor = std::make_unique<sql_s_cp>(parser->session);
+    s.in = std::make_unique<in_filter_chain>(true, true, std::move(parser), std::move(processor),
+                                             std::make_unique<decoder>());
+    s.out = std::make_unique<out_filter_chain>(true, true, std::make_unique<sql_s_packer>(),
+                                               std::make_unique<encoder>());
+    s.in->enable_cout(false);
+    s.out->enable_cout(false);
+}
+
+}  // namespace
+
+sigset_t ending_signals() {
+    sigset_t set;
+    sigemptyset(&set);
+    sigaddset(&set, SIGINT);
+    sigaddset(&set, SIGTERM);
+    return set;
+}
+
+int run_server(const server_settings& settings) {
+    db::disk::db database("qdb");
+    if (!database.is_open()) return -1;
+    event_loop loop(settings, database);
+    if (!loop.start()) return -1;
+    loop.run();
+    return 0;
+}
+
+}  // namespace vor

@@ -1,0 +1,29 @@
+// The server between its start and its end: one thread that accepts connections, hands their
+// sockets to the dispatcher (server/mtp.h) and reads the console.
+
+#pragma once
+
+#include <csignal>
+
+#include "adt/map.h"
+#include "adt/xstring.h"
+
+namespace vor {
+
+struct server_settings {
+    u16 def_port = 55555;
+    int mm = 4;                       // how requests find their threads: the dispatcher's mode
+    int fsn = 32, qsn = 32, qn = 32;  // threads of the modes 2, 3 and 4
+
+    adt::map<adt::string::xstring, adt::string::xstring> users;  // name -> hash_passwd
+};
+
+// SIGINT and SIGTERM. They end the server through its event loop, so that no request is cut short:
+// block them before the first thread starts.
+sigset_t ending_signals();
+
+// Opens the database ./qdb and serves it until a signal or the console's "exit" comes. Answers the
+// program's status: -1 when it couldn't start, which it has explained.
+int run_server(const server_settings& settings);
+
+}  // namespace vor

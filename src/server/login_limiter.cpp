@@ -1,0 +1,44 @@
+#include "server/login_limiter.h"
+
+namespace vor {
+
+using adt::string::xstring;
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr struct {
+    u8 failures;
+    std::chrono::seconds ban;
+} levels[] = {{30, 60s}, {20, 1800s}, {5, 1296000s}, {3, 0s}};
+
+constexpr u8 last_level = 3;
+
+}  // namespace
+
+bool login_limiter::is_baned(const xstring& address) {
+    const auto ban = ban_list.find(address);
+    if (!ban) return false;
+    if (now() < ban->value.second) return true;
+    ban_list.erase(ban);
+    return false;
+}
+
+bool login_limiter::limit_try_times(const xstring& address) {
+    attempts& tried = limit_list.insert_or_assign(address);
+    if (++tried.count < levels[tried.level].failures) return true;
+    if (tried.level == last_level) {
+        ban_list.insert_or_assign(address, clock::time_point::max());
+        limit_list.erase(address);
+    } else {
+        ban_list.insert_or_assign(address, now() + levels[tried.level].ban);
+        tried = {static_cast<u8>(tried.level + 1), 0};
+    }
+    return false;
+}
+
+void login_limiter::reset_limit_try_times(const xstring& address) {
+    limit_list.erase(address);
+}
+
+}  // namespace vor

@@ -1,0 +1,144 @@
+#include "server/mtp.h"
+
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+
+namespace vor {
+
+namespace {
+
+constexpr u64 max_bfz = 65536;           // bytes for one read or write
+constexpr int longest_silence = 10'000;  // ms in which a client must take a byte of its reply
+
+// False, with errno, when the client is gone or doesn't read.
+bool send_all(int socket, const xstring& data) {
+    bool waited = false;
+    for (u64 sent = 0; sent < data.length;) {
+        const u64 length = std::min(data.length - sent, max_bfz);
+        const ssize_t took = ::send(socket, data.data + sent, length, MSG_NOSIGNAL);
+        if (took >= 0) {
+            sent += static_cast<u64>(took);
+            waited = false;
+        } else if (errno == EAGAIN && !waited) {
+            // poll asks for a good deal of room, so a slow reader gets another try after it.
+            pollfd room{socket, POLLOUT, 0};
+            waited = ::poll(&room, 1, longest_silence) == 0;
+        } else if (errno != EINTR) {
+            if (waited) errno = ETIMEDOUT;
+            return false;
+        }
+    }
+    return true;
+}
+
+// The thread counts of the queues of a mode. No mode works without a thread.
+std::vector<u32> queues_of(int mode, u32 threads) {
+    switch (mode) {
+        case 2:
+        case 3:
+            return std::vector<u32>(std::clamp(threads, 1u, mtp::max_slots), 1);
+        case 4:
+            return {std::max<u32>(static_cast<u16>(threads), 1)};
+        default:
+            return {};
+    }
+}
+
+}  // namespace
+
+mtp::mtp(int mode, u32 threads) : mode(mode), slots(max_slots) {
+    for (const u32 count : queues_of(mode, threads)) {
+        queues.push_back(std::make_unique<conpar::qtp>(count));
+        if (!queues.back()->is_running()) break;
+    }
+}
+
+bool mtp::is_running() const {
+    return queues.empty() || queues.back()->is_running();
+}
+
+// The sockets are closed last: a request that still runs may open files, which must not get their
+// numbers.
+mtp::~mtp() {
+    {
+        const std::lock_guard hold(iofs_mt);
+        for (const auto& s : slots) {
+            if (s && s->peer.open) ::shutdown(static_cast<int>(s->peer.sid), SHUT_RDWR);
+        }
+    }
+    queues.clear();
+    for (const auto& s : slots) {
+        if (s) close_sid(s->peer);
+    }
+}
+
+slot& mtp::make_slot(u32 sid) {
+    slots[sid] = std::make_unique<slot>();
+    slots[sid]->peer.sid = sid;
+    return *slots[sid];
+}
+
+void mtp::cp(u32 sid) {
+    slot* s = slot_of(sid);
+    if (!s) {
+        std::printf("there is not cope chain from sd=%d.\n", static_cast<int>(sid));
+        return;
+    }
+    if (sid >= sockets()) {
+        std::printf("id = %d more than max. will return!\n", static_cast<int>(sid));
+        return;
+    }
+    if (s->busy.exchange(true)) return;
+    const auto work_on = [this, s] {
+        if (s->peer.open) work(*s);
+        s->busy = false;
+    };
+    if (queues.empty()) {
+        work_on();
+    } else {
+        queues[sid % queues.size()]->commit(work_on);
+    }
+}
+
+void mtp::work(slot& s) {
+    char piece[max_bfz];
+    const ssize_t got = ::read(static_cast<int>(s.peer.sid), piece, sizeof piece);
+    if (got < 0 && errno == EAGAIN) return;
+    if (got <= 0) return hang_up(s);
+    xstring data(piece, static_cast<u64>(got));
+    std::unique_lock hold(iofs_mt, std::defer_lock);
+    if (!queues.empty()) hold.lock();  // the event thread has it
+    answer(s, data);
+}
+
+void mtp::answer(slot& s, xstring& data) {
+    const flow request = s.in->push(data);
+    if (request == flow::more) return;
+    s.in->clear();
+    if (request == flow::failed) return;
+    flow reply;
+    do {
+        reply = s.out->push(data);
+        if (reply == flow::failed) return;
+        if (!send_all(static_cast<int>(s.peer.sid), data)) {
+            std::printf("send error %s\n", std::strerror(errno));
+            return hang_up(s);
+        }
+    } while (reply == flow::more);
+    s.out->clear();
+}
+
+void mtp::hang_up(slot& s) {
+    s.in->clear();
+    s.out->clear();
+    s.in->close();
+    close_sid(s.peer);
+}
+
+}  // namespace vor

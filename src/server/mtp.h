@@ -1,0 +1,76 @@
+// The dispatcher: gives every socket that has something to read to a thread, which handles it.
+//
+//   event thread --- cp(sid) ---> slot ---> queue ---> worker: read, input chain, output chain,
+//   write
+//
+//   slot of a socket number
+//     peer         who is connected; whether anybody is
+//     in, out      the filter chains, made for the number's first connection and used by all later
+//                  ones
+//     busy         a worker has it or will have it
+//
+//   mode   threads              a socket's requests run on
+//   1      none                 the event thread
+//   2      n, a queue for each  thread sid; greater numbers aren't served
+//   3      n, a queue for each  thread sid % n
+//   4      n, one queue         any of them
+//
+// A slot that is busy or not open is left alone. So one thread at a time handles a socket, its
+// bytes stay in order, and a number that now belongs to a database file isn't read from. For the
+// same reason a worker lets go of a slot only after it has closed the socket.
+
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "server/comm_st.h"
+#include "server/conpar.h"
+#include "server/filter_chain.h"
+
+namespace vor {
+
+struct slot {
+    sip peer;
+    std::unique_ptr<in_filter_chain> in;
+    std::unique_ptr<out_filter_chain> out;
+    std::atomic<bool> busy = false;
+};
+
+class mtp {
+public:
+    static constexpr u32 max_slots = 65535;
+
+    mtp(int mode, u32 threads);
+    // Ends all connections, after the requests that are being handled.
+    ~mtp();
+
+    // False: there are too few threads in the system.
+    bool is_running() const;
+
+    // Socket numbers from here on aren't served.
+    u32 sockets() const { return mode == 2 ? static_cast<u32>(queues.size()) : max_slots; }
+
+    // Null when the number never had a connection.
+    slot* slot_of(u32 sid) const { return sid < max_slots ? slots[sid].get() : nullptr; }
+    slot& make_slot(u32 sid);  // sid < max_slots
+
+    // Handles what a socket has received, or leaves it for a later call. The caller holds iofs_mt.
+    void cp(u32 sid);
+
+    // Held from a request's arrival until its reply is written, and by the event thread while it
+    // handles events: one request runs at a time.
+    std::mutex iofs_mt;
+
+private:
+    void work(slot& s);                   // one read and all that follows from it
+    void answer(slot& s, xstring& data);  // data: what was read
+    static void hang_up(slot& s);
+
+    const int mode;
+    std::vector<std::unique_ptr<slot>> slots;
+    std::vector<std::unique_ptr<conpar::qtp>> queues;
+};
+
+}  // namespace vor

@@ -1,0 +1,118 @@
+#include "server/sql_s_filter.h"
+
+#include <cstdio>
+
+#include "algorithm/hash.h"
+#include "db/dataset.h"
+#include "server/wire.h"
+
+namespace vor {
+
+namespace {
+
+// A user name as the console may show it: anybody can send one, with line feeds and escape
+// sequences.
+xstring printable(const xstring_view& name) {
+    xstring text(name);
+    for (u64 i = 0; i < text.length; ++i) {
+        const u8 c = static_cast<u8>(text.data[i]);
+        if (c < ' ' || c == 0x7F) text.data[i] = '.';
+    }
+    return text;
+}
+
+}  // namespace
+
+void sql_packet::add(const xstring& piece) {
+    frame.append(piece);
+    in_progress = wire::state_of(frame) == wire::state::incomplete;
+}
+
+// ---- session
+
+bool sql_session::leave() {
+    close_sid(peer);
+    packet = {};
+    return false;
+}
+
+bool sql_session::count_failure() {
+    return service.limiter.limit_try_times(peer.ip) || leave();
+}
+
+bool sql_session::may_continue() {
+    if (service.limiter.is_baned(peer.ip)) return leave();
+    return packet.logged_in || count_failure();
+}
+
+// ---- frames
+
+bool sql_s_parser::cp(xstring& piece) {
+    session.packet.frame.resize(0);
+    session.packet.add(piece);
+    return !session.packet.in_progress || session.may_continue();
+}
+
+bool sql_s_follow_parser::cp(xstring& piece) {
+    if (!session.may_continue()) return false;
+    session.packet.add(piece);
+    return true;
+}
+
+u64 sql_s_parser::shown_length(const xstring& piece) const {
+    return session.packet.logged_in ? piece.length : 4;
+}
+
+// ---- answers
+
+bool sql_s_cp::cp(xstring& reply) {
+    const xstring frame = std::move(session.packet.frame);
+    if (wire::state_of(frame) == wire::state::close) {
+        const xstring who = session.packet.logged_in ? session.peer.ip : xstring();
+        std::printf("close by client: %.*s.\n", static_cast<int>(who.length), who.data);
+        return session.leave();
+    }
+    if (session.service.limiter.is_baned(session.peer.ip)) return session.leave();
+    if (!session.packet.logged_in) return login(wire::payload_of(frame), reply);
+    run(wire::payload_of(frame), reply);
+    return true;
+}
+
+bool sql_s_cp::login(const xstring_view& payload, xstring& reply) {
+    xstring_view name, password;
+    if (!wire::read_login(payload, name, password)) return refuse(reply);
+    const xstring shown = printable(name);
+    std::printf("user name = %.*s want to login.\n", static_cast<int>(shown.length), shown.data);
+    const auto user = session.service.users.find(name);
+    const xstring hash = db::hash_passwd(xstring(password));
+    if (!user || !(user->value.second == hash)) return refuse(reply);
+
+    const xstring& ip = session.peer.ip;
+    std::printf("ip: %.*s, user: %.*s, login succesful.\n", static_cast<int>(ip.length), ip.data,
+                static_cast<int>(shown.length), shown.data);
+    session.service.limiter.reset_limit_try_times(ip);
+    session.packet.logged_in = true;
+    reply = wire::status_frame(wire::done);
+    return true;
+}
+
+bool sql_s_cp::refuse(xstring& reply) {
+    reply = wire::status_frame(wire::failed);
+    return session.count_failure();
+}
+
+// The result set is written right behind the place of its header.
+void sql_s_cp::run(const xstring_view& statement, xstring& reply) {
+    constexpr u64 length_field = 4, header = length_field + sizeof wire::done;
+    db::disk::dataset set;
+    if (engine.execute(statement, set)) {
+        reply.resize(0);
+        reply.resize(header, wire::done);
+        set.as_string(reply);
+        const u64 length = reply.length - length_field;
+        if (length < wire::close_mark) return wire::put_u32(reply.data, static_cast<u32>(length));
+    }
+    reply = wire::status_frame(wire::failed);
+}
+
+}  // namespace vor

@@ -1,0 +1,119 @@
+// qel_sql_s: the server. It serves the database ./qdb to the accounts of qel_rdb.toml.
+
+#include <signal.h>
+#include <unistd.h>
+
+#include <clocale>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+
+#include "server/event_loop.h"
+#include "util/load_settings.h"
+#include "util/process.h"
+#include "util/version.h"
+
+using namespace vor;
+using adt::string::xstring;
+
+namespace {
+
+// A broken process closes nothing: the next start repairs the database.
+void sig_exit(int signal) {
+    char text[64];
+    const int length = std::snprintf(text, sizeof text, "catch signal: %d, abnormal.\n", signal);
+    if (write(STDOUT_FILENO, text, length) < 0) _exit(254);
+    std::signal(signal, SIG_DFL);
+    std::raise(signal);  // as soon as this returns
+}
+
+void at_exit() {
+    std::puts("exit!");
+}
+
+void install_handlers() {
+    const sigset_t ending = ending_signals();
+    pthread_sigmask(SIG_BLOCK, &ending, nullptr);
+    for (const int fault : {SIGSEGV, SIGABRT, SIGILL}) std::signal(fault, sig_exit);
+    std::signal(SIGPIPE, SIG_IGN);
+    std::atexit(at_exit);
+}
+
+int number(const char* text) {
+    return static_cast<int>(std::strtol(text, nullptr, 10));
+}
+
+void print_usage(const char* program, const server_settings& set) {
+    const int port = set.def_port;
+    std::printf("%s             run as -tm 4.\n", program);
+    std::printf(
+        "%s < port > -tm 1           \n        use port as bind port( default is: %d) run as "
+        "single process single thread mode.\n",
+        program, port);
+    std::printf(
+        "%s < port > -tm 2 [-n [num]]\n        use port as bind port( default is: %d) run as "
+        "fixsize thread mode -n specify max thread's number(default is %d).\n",
+        program, port, set.fsn);
+    std::printf(
+        "%s < port > -tm 3 [-n [num]]\n        use port as bind port( default is: %d) run as "
+        "fxisize thread mode and with task queue each thread(default is %d).\n",
+        program, port, set.qsn);
+    std::printf(
+        "%s < port > -tm 4 [-n [num]]\n        use port as bind port( default is: %d) run as "
+        "thread queqe mode -n specify max thread's number(default is %d).\n",
+        program, port, set.qn);
+}
+
+// PORT -tm [MODE [-n [THREADS]]]
+bool parse_param(int argc, char** argv, server_settings& set) {
+    set.def_port = static_cast<u16>(number(argv[1]));
+    if (argc < 3 || std::strcmp(argv[2], "-tm") != 0) {
+        print_usage(argv[0], set);
+        return false;
+    }
+    const int mode = argc > 3 ? number(argv[3]) : set.mm;
+    if (mode >= 1 && mode <= 4) set.mm = mode;
+    if (argc == 6 && std::strcmp(argv[4], "-n") == 0) {
+        if (set.mm == 2) set.fsn = number(argv[5]);
+        if (set.mm == 3) set.qsn = number(argv[5]);
+        if (set.mm == 4) set.qn = number(argv[5]);
+    }
+    std::printf("now mm = %d, fsn = %d, qsn = %d, qn = %d, port = %d\n", set.mm, set.fsn, set.qsn,
+                set.qn, set.def_port);
+    return true;
+}
+
+void load_conf(server_settings& set) {
+    algorithm::toml reader;
+    const algorithm::toml::table* root = util::read_toml_file("qel_rdb.toml", reader);
+    if (!root || !root->has_key("server")) {
+        std::puts("load conf failed");
+        return;
+    }
+    set.def_port = root->sub("server").get("port", set.def_port);
+    for (const algorithm::toml::val* entry : root->sub("users").list("users_list")) {
+        const algorithm::toml::table& user = entry->sub();
+        if (user.has_key("name") && user.has_key("password"))
+            set.users.insert(user.get("name", xstring()), user.get("password", xstring()));
+    }
+    util::load_engine_settings(*root);
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    util::keep_freed_memory();
+    util::open_standard_streams();
+    std::setlocale(LC_ALL, "zh_CN.UTF-8");
+    std::setvbuf(stdout, nullptr, _IOLBF, 0);  // it is the log, whatever it leads to
+    install_handlers();
+    server_settings settings;
+    if (argc > 1 && !parse_param(argc, argv, settings)) {
+        std::puts("parse paramter failed.");
+        return -1;
+    }
+    std::printf("qel_sql_s version: %s by %s, mail: %s. code: %s.\n", util::server_version,
+                util::maker_team, util::maker_mail, util::maker_author);
+    load_conf(settings);
+    return run_server(settings);
+}
