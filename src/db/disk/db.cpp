@@ -193,11 +193,11 @@ bool db::drop_tab(const xstring& name) {
     tab* table = tab_of(name);
     if (!table || !commit_unit::settle(*this) || !flush_journal()) return false;
     catalogue::change change(*meta, catalogue::op::drop, name);
-    if (!change) return false;
+    if (!change || !meta->clear(change.slot)) return false;
     tables.erase(name);
     table->registered = false;
     delete table;  // with its directory
-    return meta->clear(change.slot) && change.finish();
+    return true;
 }
 
 bool db::truncate_tab(const xstring& name) {
