@@ -11,13 +11,16 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
+
 namespace {
 
 constexpr int killed = 9;
 
-u64 changes_left = 0;  // until death; 0: this process may live
-u64 writes_left = 0;   // until the disk is full, that write included; 0: it never is
-bool disk_is_full = false;
+// Files are changed by several threads.
+std::atomic<u64> changes_left = 0;  // until death; 0: this process may live
+std::atomic<u64> writes_left = 0;   // until the disk is full, that write included; 0: it never is
+std::atomic<bool> disk_is_full = false;
 
 bool dies_here() {
     return changes_left && --changes_left == 0;

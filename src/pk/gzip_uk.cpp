@@ -289,8 +289,9 @@ bool gzip_uk_file(const xstring& path, gz_h& header) {
     }
     new_file content;
     header = {};
-    if (path.length <= 3 || !uk_gz_h(source.get(), header) || !choose_name(path, header))
-        return fail("gzip unpk failed");
+    if (path.length <= 3) return fail("gzip unpk failed");
+    if (!uk_gz_h(source.get(), header)) return fail("read file '' failed");  // it names no content
+    if (!choose_name(path, header)) return fail("gzip unpk failed");
     if (!content.create(header.name)) {
         std::printf("exists file %.*s\n", static_cast<int>(header.name.length), header.name.data);
         return fail("gzip unpk failed");

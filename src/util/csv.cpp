@@ -1,7 +1,5 @@
 #include "util/csv.h"
 
-#include <fcntl.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -10,6 +8,7 @@
 #include <cstring>
 
 #include "algorithm/find.h"
+#include "util/read_file.h"
 
 namespace vor::util {
 
@@ -17,22 +16,8 @@ using adt::vector;
 using adt::string::xstring;
 using adt::string::xstring_view;
 
-namespace {
-
-int open_file(const xstring& path) {
-    const int file = open(path.data ? path.data : "", O_RDONLY | O_CLOEXEC);
-    struct stat info;
-    if (file >= 0 && (fstat(file, &info) != 0 || S_ISDIR(info.st_mode))) {
-        close(file);
-        return -1;
-    }
-    return file;
-}
-
-}  // namespace
-
 csv_rows::csv_rows(const xstring& path, const xstring& separator, u64 block)
-    : separator(separator), block(std::max<u64>(block, 1)), file(open_file(path)) {}
+    : separator(separator), block(std::max<u64>(block, 1)), file(open_to_read(path)) {}
 
 csv_rows::~csv_rows() {
     if (file >= 0) close(file);

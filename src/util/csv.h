@@ -26,7 +26,7 @@ public:
     csv_rows(const csv_rows&) = delete;
     csv_rows& operator=(const csv_rows&) = delete;
 
-    bool is_open() const { return file >= 0; }  // false for a directory, too
+    bool is_open() const { return file >= 0; }  // false for a directory or device, too
 
     // The cells of the next record. They point into the reader and last until the next call.
     got next(adt::vector<adt::string::xstring_view>& cells);

@@ -101,6 +101,20 @@ bool sql::dispatch(const node& statement, dataset& out) {
             return eval_rows_of(statement, out);
         case r_cols_of:
             return eval_cols_of(statement, out);
+        case r_import:
+            return eval_import(statement);
+        case r_load_csv:
+            return eval_load_csv(statement);
+        case r_save:
+            return eval_save(statement);
+        case r_backup:
+            return eval_backup(statement);
+        case r_load:
+            return eval_load(statement);
+        case r_exec:
+            return eval_exec(statement);
+        case r_restore:
+            return eval_restore(statement);
         default:
             return false;
     }
@@ -169,8 +183,10 @@ bool sql::exec_from_str(const xstring_view& script) {
             report("syntax error", u64(failure - script.data), line_at(now->start, end));
             return false;
         }
-        if (!execute(*now->tree, set))
+        if (!execute(*now->tree, set)) {
             report("exec failed", u64(now->start - script.data), now->tree->text());
+            if (in_script == after_failure::stop) return false;
+        }
         std::swap(now, next);
     }
     return true;

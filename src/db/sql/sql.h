@@ -37,14 +37,18 @@ struct iud;
 // One thread at a time uses an engine object; any number of them work on one database.
 class sql {
 public:
-    explicit sql(disk::db& database) : database(database) {}
+    enum class after_failure : u8 { go_on, stop };
+
+    // in_script: what a script does when one of its statements fails.
+    explicit sql(disk::db& database, after_failure in_script = after_failure::go_on)
+        : database(database), in_script(in_script) {}
 
     // Runs one statement; out is cleared first. False: it was refused or failed, and nothing has
     // changed but what the statement's own page says.
     bool execute(const xstring_view& text, dataset& out);
 
     // Runs statement after statement, each with its own locks and commit unit. One that fails is
-    // reported and skipped; false when the text is empty or a part of it is no statement.
+    // reported; false when the text is empty, a part of it is no statement or a failure stopped it.
     bool exec_from_str(const xstring_view& script);
     bool exec_from_path(const xstring& path);  // files.cpp; false also for a file it can't read
 
@@ -106,6 +110,7 @@ private:
     tab* table_of(const node& statement) const;
 
     disk::db& database;
+    const after_failure in_script;
 };
 
 }  // namespace vor::db::sql

@@ -62,6 +62,7 @@ const std::vector<change> row_changes = {
          return insert(*b.tab_of("t"), "6 6 f") && b.tab_of("u")->del(ids({1})) == 1 &&
                 insert(*b.tab_of("u"), "2") && unit.commit();
      }},
+    {"import", [](db& b) { return b.import_tab_from_csv("t", b.path() + ".csv", ","); }},
     {"a unit that is dropped",
      [](db& b) {
          commit_unit unit(b);
@@ -73,6 +74,9 @@ const std::vector<change> row_changes = {
 
 const std::vector<change> column_changes = {
     {"truncate", [](db& b) { return b.truncate_tab("t"); }},
+    {"load", [](db& b) { return b.load_tab_from_csv("t", b.path() + ".csv", ",", false); }},
+    {"refused load",
+     [](db& b) { return b.load_tab_from_csv("t", b.path() + ".repeated.csv", ",", true); }},
     {"add a column", [](db& b) { return add_columns(*b.tab_of("t"), "A i16!"); }},
     {"refused column", [](db& b) { return add_columns(*b.tab_of("t"), "A date!"); }},
     {"rename a column", [](db& b) { return b.tab_of("t")->rename_fd("a", "z"); }},
@@ -133,6 +137,8 @@ protected:
             std::ifstream(entry.path(), std::ios::binary).read(bytes.data(), bytes.size());
             files[entry.path().string().substr(made.size())] = bytes;
         }
+        std::ofstream(dir.path + "/qdb.csv") << "c,a,b\nx,11,12\ny,21,22\n";
+        std::ofstream(dir.path + "/qdb.repeated.csv") << "c,a,b\nx,11,12\ny,11,22\n";
     }
 
     // The catalogues are megabytes of zeros: only what stands before them is copied.

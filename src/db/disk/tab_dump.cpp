@@ -1,0 +1,41 @@
+// A table as a script that makes it again: a create statement, then an insert for each row.
+
+#include "db/disk/tab.h"
+#include "db/disk/tab_fd.h"
+#include "db/row_file.h"
+
+namespace vor::db::disk {
+
+namespace {
+
+constexpr u64 chunk = 10'000;  // rows in memory at a time
+
+}  // namespace
+
+bool tab::save_as_sql(const xstring& path, const xstring& table_name, bool overwrite) const {
+    if (!is_open() || columns.count == 0) return false;
+    xstring head = "create table " + normal_name(table_name) + " (";
+    for (auto at = columns.begin(); at; at = columns.next(at)) {
+        const tab_fd& column = *at->value.second;
+        if (at != columns.begin()) head.append(", ");
+        head.append(normal_name(at->value.first) + " " + type_name_t[column.type]);
+        head.append(column.field->allow_repeat ? " (true, false)" : " (false, false)");
+    }
+    head.append(");");
+
+    row_file file(row_format::sql, table_name);
+    if (!file.open(path, overwrite, false)) return false;
+    file.write(head);
+    u64 written = 0;
+    id_list ids;
+    while (find_range_id(op_type::range, val(written + 1), val(written + chunk), ids)) {
+        dataset some;
+        if (!select_all_from_id(ids, some)) return false;
+        file.write(some);
+        written += ids.size;
+        ids.size = 0;
+    }
+    return file.close() && written == rows();
+}
+
+}  // namespace vor::db::disk

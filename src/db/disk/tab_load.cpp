@@ -1,0 +1,128 @@
+// Loads a CSV file in place of a table's content. One pass over the file fills a builder for each
+// column and is the check as well; the live columns are touched only when all of it was good.
+
+#include <atomic>
+#include <cstdio>
+#include <future>
+#include <system_error>
+#include <thread>
+#include <vector>
+
+#include "db/disk/column_builder.h"
+#include "db/disk/csv_cell.h"
+#include "db/disk/tab.h"
+#include "db/disk/tab_fd.h"
+#include "util/csv.h"
+
+namespace vor::db::disk {
+
+using got = util::csv_rows::got;
+using cell_list = adt::vector<xstring_view>;
+
+namespace {
+
+// Where the values of a column come from and go to.
+struct loaded {
+    xstring name;
+    u64 cell;  // its place in every record
+    bool hex;
+    column_builder* built;
+
+    bool add(u64 row, const xstring_view& text_of_cell) const {
+        val room;
+        xstring_view text;
+        return read_cell(text_of_cell, hex, room, text) && built->add_text(row, text) == fit::taken;
+    }
+};
+
+// False unless the header has the name exactly once.
+bool find_cell(const cell_list& header, const xstring& name, u64& at) {
+    u64 found = 0;
+    for (u64 i = 0; i < header.size; ++i) {
+        if (!(header[i] == name)) continue;
+        at = i;
+        ++found;
+    }
+    return found == 1;
+}
+
+bool refuse(const loaded& column, bool big) {
+    std::printf(big ? "export filed '%.*s' failed\n" : "load column named %.*s failed!\n",
+                int(column.name.length), column.name.data);
+    return false;
+}
+
+// All records behind the header. Rows are numbered from 1.
+bool read_rows(util::csv_rows& records, u64 width, const adt::vector<loaded>& columns, bool big,
+               u64& rows) {
+    cell_list cells;
+    got next;
+    while ((next = records.next(cells)) == got::record) {
+        if (cells.size != width) {
+            std::printf("the column count is cant match at line %d\n", int(records.line()));
+            return false;
+        }
+        ++rows;
+        for (const loaded& column : columns) {
+            if (!column.add(rows, cells[column.cell])) return refuse(column, big);
+        }
+    }
+    return next == got::end;
+}
+
+// Sorting and writing is most of a load, so the columns are built side by side.
+bool build_all(const adt::vector<loaded>& columns) {
+    std::vector<char> built(columns.size);
+    std::atomic<u64> taken = 0;
+    const auto work = [&] {
+        for (u64 i; (i = taken++) < columns.size;) built[i] = columns[i].built->build();
+    };
+    const u64 threads = std::min<u64>(columns.size, std::thread::hardware_concurrency());
+    std::vector<std::future<void>> others;
+    try {
+        while (others.size() + 1 < threads) others.push_back(std::async(std::launch::async, work));
+    } catch (const std::system_error&) {
+        // No more threads to be had: those that run do all the work.
+    }
+    work();
+    for (std::future<void>& other : others) other.get();
+
+    for (u64 i = 0; i < columns.size; ++i) {
+        if (built[i]) continue;
+        const xstring& name = columns[i].name;
+        std::printf("the column named %.*s insert failed.\n", int(name.length), name.data);
+        return false;
+    }
+    return true;
+}
+
+}  // namespace
+
+bool tab::load_columns(const xstring& path, const xstring& separator, bool hex, bool big) {
+    if (!is_open()) return false;
+    if (columns.count == 0) return util::check_csv_or_csvs(path, separator);
+
+    util::csv_rows records(path, separator);
+    cell_list header;
+    if (records.next(header) == got::error) {
+        std::printf("unable check csv/csvs when open file: %.*s\n", int(path.length), path.data);
+        return false;
+    }
+    adt::vector<content> contents;
+    adt::vector<loaded> from;
+    for (auto at = columns.begin(); at; at = columns.next(at)) {
+        tab_fd* column = at->value.second;
+        contents.push_back({column, builder_of(*column)});
+        from.push_back({at->value.first, 0, hex && column->vi.is_string(),
+                        contents[contents.size - 1].built.get()});
+        loaded& last = from[from.size - 1];
+        if (!find_cell(header, last.name, last.cell)) return refuse(last, big);
+    }
+
+    u64 rows = 0;
+    if (!read_rows(records, header.size, from, big, rows)) return false;
+    if (rows == 0) return true;  // the old rows stay
+    return build_all(from) && install(contents, rows);
+}
+
+}  // namespace vor::db::disk

@@ -1,0 +1,42 @@
+#include "util/read_file.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+
+namespace vor::util {
+
+using adt::string::xstring;
+
+int open_to_read(const xstring& path) {
+    // Without O_NONBLOCK, a pipe that nobody writes to would keep us waiting.
+    const int file = ::open(path.data ? path.data : "", O_RDONLY | O_CLOEXEC | O_NONBLOCK);
+    struct stat info;
+    if (file < 0 || (::fstat(file, &info) == 0 && S_ISREG(info.st_mode))) return file;
+    ::close(file);
+    return -1;
+}
+
+bool read_file(const xstring& path, xstring& text) {
+    const int file = open_to_read(path);
+    if (file < 0) return false;
+    struct stat info;
+    // The size is a hint: the file may grow meanwhile, or tell none.
+    u64 room = ::fstat(file, &info) == 0 ? u64(info.st_size) + 1 : 0;
+    u64 length = 0;
+    ssize_t came;
+    do {
+        if (length == text.length) text.resize(std::max(room, length * 2 + 4096));
+        room = 0;
+        came = ::read(file, text.data + length, text.length - length);
+        if (came > 0) length += u64(came);
+    } while (came > 0 || (came < 0 && errno == EINTR));
+    ::close(file);
+    text.resize(length);
+    return came == 0;
+}
+
+}  // namespace vor::util

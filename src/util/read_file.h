@@ -1,0 +1,16 @@
+// Files that a statement names, which may be anything.
+
+#pragma once
+
+#include "adt/xstring.h"
+
+namespace vor::util {
+
+// A descriptor for reading, or -1. Only regular files open: a directory can't be read, a pipe or a
+// device may never end.
+int open_to_read(const adt::string::xstring& path);
+
+// The whole file. False when it can't be read to its end.
+[[nodiscard]] bool read_file(const adt::string::xstring& path, adt::string::xstring& text);
+
+}  // namespace vor::util
