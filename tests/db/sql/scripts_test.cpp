@@ -57,8 +57,9 @@ TEST_P(script, answers_as_written) {
         const std::string before = e.tables();
         const std::string got = e.run(statement);
         EXPECT_EQ(got, answer);
-        const bool script = statement.rfind("exec", 0) == 0;
-        if (got.rfind("refused", 0) == 0 && !script) {
+        // Scripts and imports keep what they did before they were stopped.
+        const bool stepwise = statement.rfind("exec", 0) == 0 || statement.rfind("import", 0) == 0;
+        if (got.rfind("refused", 0) == 0 && !stepwise) {
             EXPECT_EQ(e.tables(), before);
         }
     }
