@@ -1,6 +1,7 @@
 #include "db/sql/expr.h"
 
 #include <algorithm>
+#include <string>
 
 #include "db/fn.h"
 #include "db/sql/literals.h"
@@ -94,19 +95,31 @@ bool eval_operators(const node& level, const row_source& rows, col& out) {
     return true;
 }
 
-bool eval_unary(const node& unary, const row_source& rows, col& out) {
-    const node* operand = child(unary, r_unary_expr);
-    if (!eval(*operand, rows, out)) return false;
-    switch (*unary.start) {
+bool apply_sign(char sign, col& out) {
+    if (out.rows() == 0) return true;
+    switch (sign) {
         case '!':
-            return out.rows() == 0 || col::eval(col_op::lgc_not, out);
+            return col::eval(col_op::lgc_not, out);
         case '~':
-            return out.rows() == 0 || col::eval(col_op::bit_not, out);
+            return col::eval(col_op::bit_not, out);
         case '-':
-            return out.rows() == 0 || col::eval(col_op::minus, out);
+            return col::eval(col_op::minus, out);
         default:
             return true;
     }
+}
+
+// Any number of signs in a row, without a recursion for each.
+bool eval_unary(const node& unary, const row_source& rows, col& out) {
+    std::string signs;
+    const node* at = &unary;
+    while (const node* operand = child(*at, r_unary_expr)) {
+        signs += *at->start;
+        at = operand;
+    }
+    if (!eval(*at, rows, out)) return false;
+    return std::all_of(signs.rbegin(), signs.rend(),
+                       [&out](char sign) { return apply_sign(sign, out); });
 }
 
 // ---- names and functions

@@ -34,6 +34,15 @@ TEST(hostile, deep_and_long_statements) {
         SCOPED_TRACE(s.substr(0, 60));
         EXPECT_EQ(e.run(s).substr(0, 20), "refused \"parse error");
     }
+    // As deep as the parser lets them be.
+    EXPECT_EQ(e.run("select " + repeat("(", 300) + "7" + repeat(")", 300) + " as n"), "n: 7");
+    EXPECT_EQ(e.run("select " + repeat("-", 3900) + "7 as n"), "n: 7");
+    EXPECT_EQ(e.run("select a from t where " + repeat("(", 290) + "a == 1" + repeat(")", 290)),
+              "a: 1");
+    EXPECT_EQ(e.run("select a from t where " + repeat("a in (select a from t where ", 440) +
+                    "a == 1" + repeat(")", 440)),
+              "a: 1");
+
     const std::string sum = "select 0" + repeat(" + 1", 50000) + " as n";
     EXPECT_EQ(e.run(sum), "n: 50000");
     EXPECT_EQ(e.run("select a from t"), "a: 1");
