@@ -21,6 +21,7 @@ constexpr int killed = 9;
 std::atomic<u64> changes_left = 0;  // until death; 0: this process may live
 std::atomic<u64> writes_left = 0;   // until the disk is full, that write included; 0: it never is
 std::atomic<bool> disk_is_full = false;
+bool can_exchange = true;
 
 bool dies_here() {
     return changes_left && --changes_left == 0;
@@ -72,6 +73,13 @@ bool disk_full_at::was_reached() const {
     return disk_is_full;
 }
 
+no_exchange::no_exchange() {
+    can_exchange = false;
+}
+no_exchange::~no_exchange() {
+    can_exchange = true;
+}
+
 // ---- The calls, as --wrap leads them here
 
 extern "C" {
@@ -85,12 +93,17 @@ extern "C" {
 
 VOR_WRAP(int, ftruncate, (int fd, off_t len), (fd, len))
 VOR_WRAP(int, rename, (const char* from, const char* to), (from, to))
-VOR_WRAP(int, renameat2, (int a, const char* from, int b, const char* to, unsigned flags),
-         (a, from, b, to, flags))
 VOR_WRAP(int, remove, (const char* path), (path))
 VOR_WRAP(int, unlink, (const char* path), (path))
 VOR_WRAP(int, mkdir, (const char* path, mode_t mode), (path, mode))
 VOR_WRAP(int, rmdir, (const char* path), (path))
+
+int __real_renameat2(int a, const char* from, int b, const char* to, unsigned flags);
+int __wrap_renameat2(int a, const char* from, int b, const char* to, unsigned flags) {
+    if (!can_exchange) return errno = EINVAL, -1;
+    change();
+    return __real_renameat2(a, from, b, to, flags);
+}
 
 int __real_open(const char* path, int flags, ...);
 int __wrap_open(const char* path, int flags, ...) {

@@ -32,3 +32,9 @@ struct disk_full_at {
     ~disk_full_at();
     bool was_reached() const;
 };
+
+// As long as it lives, two directories can't change places in one step, as on some file systems.
+struct no_exchange {
+    no_exchange();
+    ~no_exchange();
+};

@@ -210,16 +210,25 @@ bool db::exchange_with(db& other) {
     if (!is_open() || !other.is_open()) return false;
     close_tables();
     other.close_tables();
-    const bool done = swap_directories(other.dir);
     // Each lock stays with its directory, so this one's path is never free for another process.
-    if (done) std::swap(guard, other.guard);
-    return open() && (open_tables(), done);
+    const auto swap = [&] {
+        const bool done = swap_directories(other.dir);
+        if (done) std::swap(guard, other.guard);
+        return done;
+    };
+    const bool done = swap();
+    bool opened = open();
+    const bool kept = done && opened;
+    if (done && !opened && swap()) opened = open();
+    if (opened) open_tables();
+    return kept;
 }
 
 bool db::swap_directories(const xstring& other) const {
     if (::renameat2(AT_FDCWD, dir.data, AT_FDCWD, other.data, RENAME_EXCHANGE) == 0) return true;
     // Opening puts the waiting directory back when it finds none at its path.
     const xstring aside = dir + waiting;
+    remove_tree(aside);  // of an exchange that ended after its second step
     if (std::rename(dir.data, aside.data) != 0) return false;
     if (std::rename(other.data, dir.data) == 0) {
         return std::rename(aside.data, other.data) == 0;

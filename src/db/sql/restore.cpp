@@ -94,7 +94,7 @@ bool sql::eval_restore(const node& statement) {
             done = database.exchange_with(fresh);
         }
     }
-    disk::remove_tree(beside);
+    if (database.is_open()) disk::remove_tree(beside);  // else it may be all that is left
     return done;
 }
 
