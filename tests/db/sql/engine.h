@@ -10,6 +10,7 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <fstream>
 #include <memory>
 #include <string>
 
@@ -34,6 +35,12 @@ inline std::string show_result(const dataset& set) {
             out += (c ? "|" : "") + str(disk::val::as_str(set.at(r, c)));
     }
     return out;
+}
+
+inline std::string replace(std::string s, const std::string& from, const std::string& to) {
+    for (size_t at = 0; (at = s.find(from, at)) != std::string::npos; at += to.size())
+        s.replace(at, from.size(), to);
+    return s;
 }
 
 class engine {
@@ -74,7 +81,13 @@ public:
         return out;
     }
 
-    // Every table with its last row id and its rows, a line each.
+    // Makes a file from "file a.csv: text"; ⏎ stands for a line feed.
+    static void make_file(const std::string& line) {
+        const size_t colon = line.find(": ");
+        std::ofstream(line.substr(5, colon - 5)) << replace(line.substr(colon + 2), "⏎", "\n");
+    }
+
+    // Every table with its rows, a line each.
     std::string tables() const {
         adt::vector<xstring> names;
         database->tables_name(names);

@@ -48,13 +48,20 @@ TEST(hostile, deep_and_long_statements) {
     EXPECT_EQ(e.run("select a from t"), "a: 1");
 }
 
+bool has(const std::string& s, const char* word) {
+    return s.find(word) != std::string::npos;
+}
+
 // The statements of the scripts, with bytes lost and words taken from each other.
 TEST(hostile, mutated_statements) {
     const std::filesystem::path scripts = std::filesystem::absolute("db/sql/scripts");
+    engine e;
     std::vector<std::string> statements, words;
     for (const auto& entry : std::filesystem::directory_iterator(scripts)) {
         std::ifstream file(entry.path());
         for (std::string line; std::getline(file, line);) {
+            if (line.rfind("file ", 0) == 0) engine::make_file(line);
+            if (has(line, "20000")) continue;  // rows: too many to look at after each statement
             const size_t arrow = line.rfind("=>");
             if (arrow == std::string::npos || line[0] == '#') continue;
             statements.push_back(line.substr(0, arrow));
@@ -86,12 +93,13 @@ TEST(hostile, mutated_statements) {
         }
         return s;
     };
-    engine e;
     for (int round = 0; round < 12; ++round) {
         for (const std::string& original : statements) {
             const std::string s = below(3) ? mutate(original) : original;
             const std::string before = e.tables();
-            if (e.run(s).rfind("refused", 0) == 0) {
+            const bool refused = e.run(s).rfind("refused", 0) == 0;
+            // Scripts and imports keep what they did before they were stopped.
+            if (refused && !has(s, "exec \"") && !has(s, "import") && !has(s, "load")) {
                 ASSERT_EQ(e.tables(), before) << s;
             }
         }

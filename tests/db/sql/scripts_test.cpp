@@ -20,12 +20,6 @@ std::string trim(const std::string& s) {
     return from == std::string::npos ? "" : s.substr(from, s.find_last_not_of(' ') + 1 - from);
 }
 
-std::string replace(std::string s, const std::string& from, const std::string& to) {
-    for (size_t at = 0; (at = s.find(from, at)) != std::string::npos; at += to.size())
-        s.replace(at, from.size(), to);
-    return s;
-}
-
 std::string read(const std::string& path) {
     std::stringstream text;
     text << std::ifstream(path).rdbuf();
@@ -42,8 +36,7 @@ TEST_P(script, answers_as_written) {
         if (line.empty() || line[0] == '#') continue;
         SCOPED_TRACE(GetParam() + ".txt:" + std::to_string(number) + ": " + line);
         if (line.rfind("file ", 0) == 0) {
-            const size_t colon = line.find(": ");
-            std::ofstream(line.substr(5, colon - 5)) << replace(line.substr(colon + 2), "⏎", "\n");
+            engine::make_file(line);
             continue;
         }
         const size_t arrow = line.rfind("=>");
