@@ -18,19 +18,20 @@ constexpr int longest_silence = 10'000;  // ms in which a client must take a byt
 
 // False, with errno, when the client is gone or doesn't read.
 bool send_all(int socket, const xstring& data) {
-    bool waited = false;
+    int silence = 0;
     for (u64 sent = 0; sent < data.length;) {
         const u64 length = std::min(data.length - sent, max_bfz);
         const ssize_t took = ::send(socket, data.data + sent, length, MSG_NOSIGNAL);
         if (took >= 0) {
             sent += static_cast<u64>(took);
-            waited = false;
-        } else if (errno == EAGAIN && !waited) {
-            // poll asks for a good deal of room, so a slow reader gets another try after it.
+            silence = 0;
+        } else if (errno == EAGAIN && silence < longest_silence) {
+            // A slow reader makes less room than poll asks for: try again from time to time.
+            constexpr int step = 100;
             pollfd room{socket, POLLOUT, 0};
-            waited = ::poll(&room, 1, longest_silence) == 0;
+            if (::poll(&room, 1, step) == 0) silence += step;
         } else if (errno != EINTR) {
-            if (waited) errno = ETIMEDOUT;
+            if (errno == EAGAIN) errno = ETIMEDOUT;
             return false;
         }
     }

@@ -1,0 +1,192 @@
+"""Starts the real server in a directory of its own, and talks to it as any client could.
+
+The client is written from the protocol alone: src/server/wire.h says how the bytes lie.
+"""
+
+import os
+import pathlib
+import queue
+import shutil
+import signal
+import socket
+import struct
+import subprocess
+import tempfile
+import threading
+import unittest
+
+PROGRAMS = pathlib.Path(os.environ['QEL_PROGRAMS']).resolve()
+PATIENCE = 60  # seconds that anything may take, before a test fails
+
+DONE = b'\1\0\0\0\0'
+FAILED = b'\1\0\0\0\1'
+CLOSE = b'\xff\xff\xff\xff'
+
+# hash_passwd of "pw"
+ACCOUNTS = '''
+[users]
+users_list = [{name = "bob", password = "617FC45AC335DE38DF7B86907D7D3A3F"}]
+'''
+
+
+def text(data):
+    """A length and the bytes themselves."""
+    data = data.encode() if isinstance(data, str) else data
+    return struct.pack('<I', len(data)) + data
+
+
+def login(user='bob', password='pw', more=b''):
+    return text(text(user) + text(password) + more)
+
+
+def free_port():
+    with socket.socket() as free:
+        free.bind(('127.0.0.1', 0))
+        return free.getsockname()[1]
+
+
+class Client:
+    """A connection. Each address of 127.0.0.0/8 is a peer of its own to the server."""
+
+    def __init__(self, port, address='127.0.0.1', logged_in=True, window=None):
+        self.socket = socket.socket()
+        self.socket.settimeout(PATIENCE)
+        if window:
+            self.socket.setsockopt(socket.SOL_SOCKET, socket.SO_RCVBUF, window)
+        self.socket.bind((address, 0))
+        self.socket.connect(('127.0.0.1', port))
+        if logged_in:
+            assert self.ask(login()) == DONE
+
+    def __enter__(self):
+        return self
+
+    def __exit__(self, *_):
+        self.socket.close()
+
+    def send(self, data):
+        self.socket.sendall(data)
+
+    def receive(self, length):
+        """Less than asked for when the server has closed the connection."""
+        data = b''
+        while len(data) < length:
+            try:
+                piece = self.socket.recv(length - len(data))
+            except ConnectionResetError:
+                piece = b''
+            if not piece:
+                break
+            data += piece
+        return data
+
+    def reply(self):
+        head = self.receive(4)
+        return head + self.receive(struct.unpack('<I', head)[0]) if len(head) == 4 else head
+
+    def ask(self, frame):
+        self.send(frame)
+        return self.reply()
+
+    def run(self, statement):
+        return self.ask(text(statement))
+
+    def numbers(self, statement):
+        """The cells of a result with one column of 64-bit integers."""
+        reply = self.run(statement)
+        assert reply[4:5] == b'\0', statement
+        columns, name = struct.unpack_from('<QQ', reply, 5)
+        assert columns == 1
+        rows, *kind = struct.unpack_from('<Q3B', reply, 21 + name)
+        assert kind[0] == 3, kind
+        return [struct.unpack_from('<q', reply, 32 + name + 16 * i + 8)[0] for i in range(rows)]
+
+
+class Program:
+    """A program, its console and the lines that it has printed."""
+
+    def __init__(self, name, *arguments, cwd, stdin=subprocess.PIPE):
+        self.process = subprocess.Popen([PROGRAMS / name, *map(str, arguments)], cwd=cwd, stdin=stdin,
+                                        stdout=subprocess.PIPE, stderr=subprocess.STDOUT, text=True,
+                                        errors='replace')
+        self.printed = []
+        self.lines = queue.Queue()
+        self.reader = threading.Thread(target=self.read, daemon=True)
+        self.reader.start()
+
+    def read(self):
+        for line in self.process.stdout:
+            self.lines.put(line.rstrip('\n'))
+        self.lines.put(None)
+
+    def wait_for(self, *beginnings):
+        """The next line that begins so; None when the program ends without one."""
+        while (line := self.lines.get(timeout=PATIENCE)) is not None:
+            self.printed.append(line)
+            if line.startswith(beginnings):
+                return line
+        self.lines.put(None)
+        return None
+
+    def has_printed(self, text):
+        return any(text in line for line in self.printed)
+
+    def type(self, command):
+        self.process.stdin.write(command + '\n')
+        self.process.stdin.flush()
+
+    def end(self, how=signal.SIGTERM):
+        """Its exit status, with everything printed until then."""
+        if how:
+            self.process.send_signal(how)
+        self.wait_for('\0')
+        return self.process.wait(PATIENCE)
+
+
+class ServerTest(unittest.TestCase):
+    """Each test has a directory, and servers in it that end with the test."""
+
+    def setUp(self):
+        self.dir = pathlib.Path(tempfile.mkdtemp(prefix='qel_server_'))
+        self.addCleanup(shutil.rmtree, self.dir)
+
+    def configure(self, configuration):
+        (self.dir / 'qel_rdb.toml').write_text(configuration)
+
+    def program(self, *arguments, **options):
+        server = Program('qel_sql_s', *arguments, **{'cwd': self.dir, **options})
+        self.addCleanup(self.stop, server)
+        return server
+
+    def start(self, mode=4, threads=None, **options):
+        """A server that takes connections at self.port."""
+        while True:
+            self.port = free_port()
+            self.configure(f'[server]\nport = {self.port}\n{ACCOUNTS}')
+            more = ['-n', threads] if threads else []
+            server = self.program(self.port, '-tm', mode, *more, **options)
+            line = server.wait_for('run qel_s', 'bind error')
+            self.assertIsNotNone(line, server.printed)
+            if line.startswith('run'):
+                return server
+
+    @staticmethod
+    def stop(server):
+        if server.process.poll() is None:
+            server.process.kill()
+        server.process.wait()
+        server.reader.join()
+        for pipe in (server.process.stdin, server.process.stdout):
+            if pipe:
+                pipe.close()
+
+    def client(self, *arguments, **options):
+        client = Client(self.port, *arguments, **options)
+        self.addCleanup(client.socket.close)
+        return client
+
+    def local(self, *statements):
+        """What the local shell prints for them, on the same database."""
+        lines = ''.join(s + '\n' for s in statements) + 'exit\n'
+        return subprocess.run([PROGRAMS / 'qel_db_local'], cwd=self.dir, input=lines, text=True,
+                              stdout=subprocess.PIPE, timeout=PATIENCE, check=True).stdout

@@ -1,0 +1,148 @@
+"""How the server starts and ends: command lines, configurations, signals, the console."""
+
+import os
+import pathlib
+import signal
+import subprocess
+import time
+import unittest
+
+from server import ACCOUNTS, DONE, FAILED, Client, ServerTest, free_port, login
+
+# arguments behind a free port, what the server understands
+COMMAND_LINES = [
+    (['-tm'], 'now mm = 4, fsn = 32, qsn = 32, qn = 32'),
+    (['-tm', '7'], 'now mm = 4, fsn = 32, qsn = 32, qn = 32'),
+    (['-tm', '1', '-n', '8'], 'now mm = 1, fsn = 32, qsn = 32, qn = 32'),
+    (['-tm', '2', '-n', '80'], 'now mm = 2, fsn = 80, qsn = 32, qn = 32'),
+    (['-tm', '2', '-n'], 'now mm = 2, fsn = 32, qsn = 32, qn = 32'),
+    (['-tm', '3', '-x', '8'], 'now mm = 3, fsn = 32, qsn = 32, qn = 32'),
+    (['-tm', '3', '-n', '0'], 'now mm = 3, fsn = 32, qsn = 0, qn = 32'),
+    (['-tm', '4', '-n', '65536'], 'now mm = 4, fsn = 32, qsn = 32, qn = 65536'),
+]
+
+# configuration, whether it is taken, what a login of bob gives
+CONFIGURATIONS = [
+    (None, False, FAILED),
+    ('', False, FAILED),
+    ('port = = 1', False, FAILED),
+    (ACCOUNTS, False, FAILED),
+    ('[server]\n', True, FAILED),
+    ('[server]\nport = "x"\n[users]\nusers_list = [{name = "bob"}, 7, {password = "x"}]\n'
+     '[cache]\ncache_table = [{name = "t"}]\n[big_csv]\nexternal_sort_count = 0\n', True, FAILED),
+    ('[server]\n' + ACCOUNTS.replace('[{', '[{name = "bob", password = "first"}, {'), True, FAILED),
+    ('[server]\n' + ACCOUNTS, True, DONE),
+]
+
+
+class StartTest(ServerTest):
+
+    def test_command_lines(self):
+        for arguments, understood in COMMAND_LINES:
+            with self.subTest(arguments):
+                port = free_port()
+                server = self.program(port, *arguments)
+                self.assertEqual(server.wait_for('now mm'), f'{understood}, port = {port}')
+                self.assertEqual(server.wait_for('run'), f'run qel_s at port {port}.')
+                with Client(port, logged_in=False) as client:
+                    self.assertEqual(client.ask(login()), FAILED)
+                self.assertEqual(server.end(), 0)
+
+    def test_refused_command_lines(self):
+        for arguments in (['6000'], ['6000', '4'], ['x', '-n', '3']):
+            with self.subTest(arguments):
+                server = self.program(*arguments)
+                self.assertEqual(server.end(None), 255)
+                self.assertEqual(sum('run as' in line for line in server.printed), 5)
+                self.assertEqual(server.printed[-2:], ['parse paramter failed.', 'exit!'])
+                self.assertFalse((self.dir / 'qdb').exists())
+
+    def test_configurations(self):
+        for configuration, taken, answer in CONFIGURATIONS:
+            with self.subTest(configuration):
+                if configuration is not None:
+                    self.configure(configuration)
+                port = free_port()
+                server = self.program(port, '-tm', 4)
+                server.wait_for('run')
+                self.assertEqual('load conf failed' in server.printed, not taken)
+                with Client(port, logged_in=False) as client:
+                    self.assertEqual(client.ask(login()), answer)
+                server.end()
+
+    def test_port_of_the_configuration_is_cut_and_comes_first(self):
+        port = free_port()
+        self.configure(f'[server]\nport = {port + 65536}\n')
+        self.assertEqual(self.program(6000, '-tm').wait_for('run'), f'run qel_s at port {port}.')
+
+    def test_ends(self):
+        """Each way out closes the database: the write-back caches are on here."""
+        ways = [
+            (signal.SIGINT, 'want to exit!'),
+            (signal.SIGTERM, 'catch signal: 15, abnormal.'),
+            (None, 'close sid= '),
+        ]
+        for n, (how, line) in enumerate(ways):
+            with self.subTest(line):
+                server = self.start()
+                client = self.client()
+                client.run('create table t (n i64())')
+                self.assertEqual(client.run(f'insert into t (n) values ({n})'), DONE)
+                if how is None:
+                    server.type('exit ')  # one byte too many
+                    client.run('show tables')  # now it has been read
+                    server.type('exit')
+                self.assertEqual(server.end(how), 0)
+                self.assertTrue(server.has_printed(line))
+                self.assertEqual(server.printed[-1], 'exit!')
+                self.assertEqual(client.receive(1), b'')
+        self.start()
+        self.assertEqual(self.client().numbers('select n from t'), [0, 1, 2])
+
+    def test_fault_is_no_success(self):
+        server = self.start()
+        self.assertEqual(server.end(signal.SIGSEGV), -signal.SIGSEGV)
+        self.assertEqual(server.printed[-1], 'catch signal: 11, abnormal.')
+
+    def test_without_console(self):
+        """An input that has ended is readable for ever, and must not keep the server busy."""
+        pipe, end = os.pipe()
+        os.close(end)
+        for stdin in (subprocess.DEVNULL, pipe):
+            with self.subTest(stdin):
+                server = self.start(stdin=stdin)
+                client = self.client()
+                before = self.processor_time(server)
+                time.sleep(0.5)  # time is what is measured
+                self.assertLess(self.processor_time(server) - before, 0.1)
+                self.assertEqual(client.run('show tables')[4], 0)
+                server.end()
+        os.close(pipe)
+
+    def test_second_server(self):
+        self.start()
+        client = self.client()
+        client.run('create table t (n i64())')
+        second = self.program(free_port(), '-tm')
+        self.assertEqual(second.end(None), 255)
+        self.assertIn("the database 'qdb' is in use by another process.", second.printed)
+        self.assertEqual(client.run('insert into t (n) values (1)'), DONE)
+
+    def test_port_in_use(self):
+        self.start()
+        elsewhere = self.dir / 'second'
+        elsewhere.mkdir()
+        second = self.program(self.port, '-tm', cwd=elsewhere)
+        self.assertEqual(second.end(None), 255)
+        self.assertTrue(second.has_printed('bind error!'))
+        self.assertEqual(second.printed[-1], 'exit!')
+
+    @staticmethod
+    def processor_time(server):
+        stat = pathlib.Path(f'/proc/{server.process.pid}/stat').read_text()
+        fields = stat.rsplit(')', 1)[1].split()
+        return (int(fields[11]) + int(fields[12])) / os.sysconf('SC_CLK_TCK')
+
+
+if __name__ == '__main__':
+    unittest.main()
