@@ -92,6 +92,22 @@ TEST(avl_t, tells_entries_apart_by_the_order_of_its_kind) {
     }
 }
 
+TEST(avl_t, a_damaged_link_ends_the_way) {
+    tree_files files;
+    using tree_t = avl_t<field_sv<i32>, true>;
+    tree_t tree(files.open(tree_t::rec_len), 20);
+    for (u64 row : {2, 1, 3}) ASSERT_TRUE(tree.insert({row, 0}));
+    for (i64 nowhere : {i64{1}, i64{1000} * tree_t::rec_len, i64{-50}}) {
+        SCOPED_TRACE(nowhere);
+        operation damage(tree.store());
+        set_field(tree.store().edit(tree.root()), right_at, nowhere);
+        ASSERT_TRUE(damage.commit());
+        EXPECT_FALSE(tree.insert({4, 0}));
+        EXPECT_FALSE(tree.erase({3, 0}));
+        EXPECT_TRUE(tree.replace({1, 7}));
+    }
+}
+
 // ---- Random changes against a sorted set
 
 template <class T>

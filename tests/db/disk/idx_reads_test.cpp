@@ -1,4 +1,4 @@
-#include "db/disk/idx_reads.h"
+#include "db/disk/idx_t.h"
 
 #include <gtest/gtest.h>
 
@@ -11,32 +11,10 @@
 namespace vor::db::disk {
 namespace {
 
-// A tree with the selections on it.
 template <class T, bool unique>
-class tree_index : public idx_reads<T> {
-public:
-    using E = std::conditional_t<unique, mem::idx_sv<T>, mem::idx_rsv<T>>;
-    using tree_t = disk_adt::avl_t<E, false>;
-
-    explicit tree_index(disk_adt::tree_files& files, u16 level = 20)
-        : entries_(files.open(tree_t::rec_len), level) {}
-
-    bool is_unique() const override { return unique; }
-    void cache(float ratio) override { entries_.cache(ratio); }
-    bool insert(const field_sv<T>& e) override { return entries_.insert(E{e}); }
-    bool update_eq(const field_sv<T>&, const field_sv<T>&) override { return false; }
-    bool delete_eq(const field_sv<T>& e) override { return entries_.erase(E{e}); }
-    bool clear() override { return entries_.clear(); }
-    bool recreate(const typename index<T>::entries_t&) override { return false; }
-    bool import_from(const adt::string::xstring&) override { return false; }
-    disk_adt::node_store* store() override { return &entries_.store(); }
-
-protected:
-    const disk_adt::tree_core& tree() const override { return entries_; }
-
-private:
-    tree_t entries_;
-};
+idx_t<T, unique> open_index(disk_adt::tree_files& files, u16 level = 20) {
+    return {files.open(disk_adt::avl_t<mem::idx_sv<T>, false>::rec_len), level};
+}
 
 template <class T>
 T nth(int i) {
@@ -66,7 +44,7 @@ std::string text_of(const typename index<T>::entries_t& entries) {
 template <class T, bool unique>
 void select_everything(u16 level) {
     disk_adt::tree_files files;
-    tree_index<T, unique> idx(files, level);
+    auto idx = open_index<T, unique>(files, level);
     rows<T> all;
     std::mt19937 random(level + 1);
     for (u64 row = 1; row <= 40; ++row) {
@@ -170,7 +148,7 @@ TYPED_TEST(idx_reads_of, equal_a_look_at_all_entries) {
 template <class T>
 void expect_order(std::initializer_list<T> values) {
     disk_adt::tree_files files;
-    tree_index<T, false> idx(files);
+    auto idx = open_index<T, false>(files);
     u64 row = values.size();
     for (auto v = values.end(); v != values.begin();) ASSERT_TRUE(idx.insert({row--, *--v}));
     typename index<T>::entries_t out;
@@ -196,7 +174,7 @@ TEST(idx_reads, deliver_in_value_order) {
 
 TEST(idx_reads, not_a_number_is_a_value_like_others) {
     disk_adt::tree_files files;
-    tree_index<double, true> idx(files);
+    auto idx = open_index<double, true>(files);
     ASSERT_TRUE(idx.insert({1, NAN}));
     ASSERT_TRUE(idx.insert({2, 0.0}));
     ASSERT_TRUE(idx.insert({3, 5.0}));
