@@ -1,0 +1,103 @@
+#include "client/connection.h"
+
+#include <arpa/inet.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+
+#include "server/wire.h"
+
+namespace vor::client {
+
+namespace {
+
+// After a failed call: whether to make it again. A caller's signal may have ended it, and callers
+// of the library may have made the socket non-blocking.
+bool again(int sd, short event) {
+    if (errno == EINTR) return true;
+    if (errno != EAGAIN) return false;
+    pollfd ready{sd, event, 0};
+    return poll(&ready, 1, -1) >= 0 || errno == EINTR;
+}
+
+}  // namespace
+
+int open_socket(int room) {
+    const struct {
+        int level, option, value;
+        const char* name;
+    } options[] = {
+        {IPPROTO_TCP, TCP_NODELAY, 1, "tcp_nodelay"}, {SOL_SOCKET, SO_REUSEPORT, 1, "reuseport"},
+        {SOL_SOCKET, SO_REUSEADDR, 1, "reuseaddr"},   {SOL_SOCKET, SO_BROADCAST, 0, "broacast"},
+        {SOL_SOCKET, SO_RCVBUF, room, "rcvbuf"},      {SOL_SOCKET, SO_SNDBUF, room, "sndbuf"},
+        {SOL_SOCKET, SO_RCVLOWAT, 1, "rcvlowat"},     {SOL_SOCKET, SO_BSDCOMPAT, 1, "bsdcompat"},
+        {SOL_SOCKET, SO_KEEPALIVE, 1, "keepalive"},   {IPPROTO_IP, IP_TTL, 128, "ttl"},
+    };
+    const int sd = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    for (const auto& o : options)
+        if (setsockopt(sd, o.level, o.option, &o.value, sizeof o.value) < 0)
+            std::printf("setsockopt %s with error info %s!\n", o.name, std::strerror(errno));
+    return sd;
+}
+
+void close_socket(int& sd) {
+    if (sd != -1) close(sd);
+    sd = -1;
+}
+
+bool connect_to(int sd, const char* address, u16 port) {
+    sockaddr_in server = {};
+    server.sin_family = AF_INET;
+    server.sin_addr.s_addr = inet_addr(address);
+    server.sin_port = htons(port);
+    int result;
+    do {
+        result = connect(sd, reinterpret_cast<sockaddr*>(&server), sizeof server);
+    } while (result < 0 && errno == EINTR);  // the second call waits for the first one's end
+    return result == 0;
+}
+
+bool send_all(int sd, const xstring_view& frame) {
+    for (u64 sent = 0; sent < frame.length;) {
+        // A lost server is an answer, no signal: SIGPIPE would end the library's host.
+        const ssize_t n = send(sd, frame.data + sent, frame.length - sent, MSG_NOSIGNAL);
+        if (n >= 0)
+            sent += n;
+        else if (!again(sd, POLLOUT))
+            return false;
+    }
+    return true;
+}
+
+received receive(int sd, std::span<char> buffer, xstring& reply) {
+    reply.resize(0);
+    while (wire::state_of(reply) == wire::state::incomplete) {
+        errno = 0;  // so that an old reason isn't told as that of a closed connection
+        const ssize_t n = recv(sd, buffer.data(), buffer.size(), 0);
+        if (n == 0) return received::closed;
+        if (n > 0)
+            reply.append(buffer.data(), n);
+        else if (!again(sd, POLLIN))
+            return received::error;
+    }
+    return wire::state_of(reply) == wire::state::close ? received::closed : received::reply;
+}
+
+login log_in(int sd, std::span<char> buffer, const xstring_view& user,
+             const xstring_view& password) {
+    if (!send_all(sd, wire::login_frame(user, password))) return login::not_sent;
+    xstring reply;
+    const received result = receive(sd, buffer, reply);
+    if (reply.length == 0) return login::no_reply;
+    if (result != received::reply || wire::payload_of(reply).length == 0)
+        return login::malformed_reply;
+    return wire::is_done(wire::payload_of(reply)) ? login::accepted : login::refused;
+}
+
+}  // namespace vor::client
