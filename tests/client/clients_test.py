@@ -159,12 +159,12 @@ class RealServerTest(ServerTest):
     def test_both_clients(self):
         self.start()
         done = 'execute successful, use time: 0 us.\n'
-        table = '\n|-name-|-n-| \n| 李白 | 1 |\n| é    |   |\n'
+        table = '\n|-name-|-q--| \n| 李白 | -1 |\n| é    |    |\n'  # 1 / 0 is NULL
         statements = [
             'create table t (name string16(), n i32(true))',
             'insert into t (name, n) values ("李白", 1)',
-            'insert into t (name) values ("é")',
-            'select name, n from t',
+            'insert into t (name, n) values ("é", 2)',
+            'select name, 1 / (n - 2) as q from t',
         ]
         status, printed = run_shell('bob', 'pw', '127.0.0.1', self.port,
                                     lines='\n'.join(statements) + '\nselect nothing from nowhere')
@@ -172,7 +172,7 @@ class RealServerTest(ServerTest):
                          f'127.0.0.1:>{table}{done}'
                          '127.0.0.1:>execute failed, use time: 0 us.\n127.0.0.1:>')
         self.assertEqual(status, 0)
-        self.assertEqual(run('client_library', self.port, 'select name, n from t'), (0, table))
+        self.assertEqual(run('client_library', self.port, statements[-1]), (0, table))
 
 
 if __name__ == '__main__':
