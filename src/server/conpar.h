@@ -30,11 +30,17 @@ public:
     void commit(task work);
 
 private:
+    struct sleeper {
+        std::condition_variable wake;
+        bool called = false;
+    };
+
     void work();
+    static void call(sleeper& worker);
 
     std::mutex mutex;
-    std::condition_variable changed;
     std::deque<task> queue;
+    std::vector<sleeper*> idle;  // the last one to come is the first to be called: it is still warm
     bool stopping = false;
     std::vector<std::thread> workers;
 };
@@ -51,25 +57,35 @@ inline qtp::~qtp() {
         const std::lock_guard hold(mutex);
         stopping = true;
         queue.clear();
+        for (sleeper* worker : idle) call(*worker);
     }
-    changed.notify_all();
     for (std::thread& worker : workers) worker.join();
 }
 
 inline void qtp::commit(task work) {
-    {
-        const std::lock_guard hold(mutex);
-        if (stopping) return;
-        queue.push_back(std::move(work));
-    }
-    changed.notify_one();
+    const std::lock_guard hold(mutex);
+    if (stopping) return;
+    queue.push_back(std::move(work));
+    if (idle.empty()) return;
+    call(*idle.back());
+    idle.pop_back();
+}
+
+inline void qtp::call(sleeper& worker) {
+    worker.called = true;
+    worker.wake.notify_one();
 }
 
 inline void qtp::work() {
+    sleeper self;
     std::unique_lock hold(mutex);
-    for (;;) {
-        changed.wait(hold, [this] { return stopping || !queue.empty(); });
-        if (stopping) return;
+    while (!stopping) {
+        if (queue.empty()) {
+            self.called = false;
+            idle.push_back(&self);
+            self.wake.wait(hold, [&self] { return self.called; });
+            continue;
+        }
         const task next = std::move(queue.front());
         queue.pop_front();
         hold.unlock();

@@ -53,7 +53,7 @@ u32 threads_of(const server_settings& settings) {
 class event_loop {
 public:
     event_loop(const server_settings& settings, db::disk::db& database)
-        : service{database, settings.users, login_limiter()},
+        : service{database, settings.users},
           port(settings.def_port),
           dispatcher(settings.mm, threads_of(settings)) {}
 

@@ -22,7 +22,7 @@ class login_limiter {
 public:
     using clock = std::chrono::steady_clock;
 
-    explicit login_limiter(clock::time_point (*now)() = clock::now) : now(now) {}
+    login_limiter(clock::time_point (*now)() = clock::now) : now(now) {}
 
     bool is_baned(const adt::string::xstring& address);
 

@@ -3,7 +3,6 @@
 #include <cstdio>
 
 #include "algorithm/hash.h"
-#include "db/dataset.h"
 #include "server/wire.h"
 
 namespace vor {
@@ -104,7 +103,7 @@ bool sql_s_cp::refuse(xstring& reply) {
 // The result set is written right behind the place of its header.
 void sql_s_cp::run(const xstring_view& statement, xstring& reply) {
     constexpr u64 length_field = 4, header = length_field + sizeof wire::done;
-    db::disk::dataset set;
+    db::disk::dataset& set = session.service.result;
     if (engine.execute(statement, set)) {
         reply.resize(0);
         reply.resize(header, wire::done);

@@ -12,6 +12,7 @@
 #pragma once
 
 #include "adt/map.h"
+#include "db/dataset.h"
 #include "db/disk/db.h"
 #include "db/sql/sql.h"
 #include "server/comm_st.h"
@@ -26,7 +27,10 @@ using adt::string::xstring_view;
 struct sql_service {
     db::disk::db& database;
     const adt::map<xstring, xstring>& users;  // name -> hash_passwd of the password
-    login_limiter limiter;
+    login_limiter limiter = {};
+    // One for all, as one statement runs at a time: it keeps its memory, which halves the cost of a
+    // long result.
+    db::disk::dataset result = {};
 };
 
 struct sql_packet {

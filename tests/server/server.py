@@ -69,16 +69,16 @@ class Client:
 
     def receive(self, length):
         """Less than asked for when the server has closed the connection."""
-        data = b''
+        data = bytearray()
         while len(data) < length:
             try:
                 piece = self.socket.recv(length - len(data))
             except ConnectionResetError:
-                piece = b''
+                break
             if not piece:
                 break
             data += piece
-        return data
+        return bytes(data)
 
     def reply(self):
         head = self.receive(4)
