@@ -1,0 +1,112 @@
+"""The local shell as its user sees it."""
+
+import pathlib
+import re
+import shutil
+import signal
+import subprocess
+import tempfile
+import unittest
+
+from server import PATIENCE, PROGRAMS, Program
+
+SESSION = '''\
+create table t (a i32(), b string8(true))
+
+insert into t (a, b) values (1, "x")
+insert into t (a, b) values (1, "y")
+select * from t
+select * from t where a > 1
+xyz
+ exit
+helpme
+exit now
+select 1'''
+
+ANSWERS = '''\
+load configuration failed
+qel_db_local:>execute time: N us
+qel_db_local:>qel_db_local:>execute time: N us
+qel_db_local:>execute failed! and time: N us
+qel_db_local:>
+|-a-|-b-|
+| 1 | x |
+execute time: N us
+qel_db_local:>
+|-a-|-b-|
+execute time: N us
+qel_db_local:>parse error at position: 0
+execute failed! and time: N us
+qel_db_local:>parse error at position: 1
+execute failed! and time: N us
+qel_db_local:>    help      show this help infomation.
+    exit      exit this application.
+    version   show version.
+    cls       clear screen.
+              all other string will as be a sql to execute.
+qel_db_local:>exit!
+'''
+
+
+class LocalShellTest(unittest.TestCase):
+
+    def setUp(self):
+        self.dir = pathlib.Path(tempfile.mkdtemp(prefix='qel_shell_'))
+        self.addCleanup(shutil.rmtree, self.dir)
+
+    def start(self):
+        shell = Program('qel_db_local', cwd=self.dir)
+        self.addCleanup(self.stop, shell)
+        return shell
+
+    @staticmethod
+    def stop(shell):
+        shell.process.kill()
+        shell.process.wait()
+        shell.reader.join()
+        shell.process.stdin.close()
+        shell.process.stdout.close()
+
+    def run_session(self, lines):
+        done = subprocess.run([PROGRAMS / 'qel_db_local'], cwd=self.dir, input=lines, text=True,
+                              stdout=subprocess.PIPE, timeout=PATIENCE, check=True)
+        banner, _, answers = done.stdout.partition('\n')
+        self.assertRegex(banner, '^qel_db_local version: 0.2.3-24@')
+        return re.sub(r'\d+ us', 'N us', answers.replace(' \n', '\n'))
+
+    def test_session(self):
+        self.assertEqual(self.run_session(SESSION), ANSWERS)
+        self.assertIn('| 1 | x |', self.run_session('select * from t'), 'after the end of input')
+
+    def test_signals(self):
+        for number, status, words in ((signal.SIGINT, 0, 'ctrl-c exit!'),
+                                      (signal.SIGTERM, 255, 'catch signal: 15, abnormal.')):
+            with self.subTest(number):
+                shell = self.start()
+                shell.type(f'create table t{number} (a i32())')
+                shell.wait_for('qel_db_local:>execute')
+                self.assertEqual(shell.end(number), status)
+                self.assertTrue(shell.has_printed(words), shell.printed)
+                self.assertIn(f't{number}', self.run_session('show tables'))
+
+    def test_killed(self):
+        """What was acknowledged is there, in order, and at most the statement under way besides."""
+        total = 0
+        self.run_session('create table t (a u32(), s string32(true))')
+        for acknowledged in (1, 50, 700):
+            shell = self.start()
+            for number in range(total, total + acknowledged + 200):
+                shell.type(f'insert into t (a, s) values ({number}, "row {number}")')
+            for _ in range(acknowledged):
+                self.assertIsNotNone(shell.wait_for('qel_db_local:>execute time'))
+            shell.end(signal.SIGKILL)
+            done = total + sum('execute time' in line for line in shell.printed)
+            answer = self.run_session('select count(a), max(a) + 1 from t')
+            rows, last = re.search(r'\| (\d+) +\| (\d+) +\|\n', answer).groups()
+            total = int(rows)
+            self.assertEqual(rows, last)
+            self.assertIn(total, (done, done + 1))
+
+
+if __name__ == '__main__':
+    unittest.main()
