@@ -2,8 +2,8 @@
 // with the subject's length alone.
 //
 //   .  [abc]  [^a-z]       any character, line feeds included; one of a set; one outside it
-//   \d \w \s  \D \W \S     ASCII digit, letter-digit-underscore, blank; their opposites. Also in
-//   sets \f \n \r \t \v  \x41  \u00e9  \U0001f600
+//   \d \w \s  \D \W \S     ASCII digit, letter-digit-underscore, blank; opposites; in sets too
+//   \f \n \r \t \v  \x41  \u00e9  \U0001f600
 //                          that character; a backslash before any other sign is the sign itself
 //   (x)  (?:x)  x|y        groups; choice, also of nothing
 //   x*  x+  x?  x{2}  x{2,}  x{2,5}

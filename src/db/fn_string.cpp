@@ -5,15 +5,17 @@
 #include <cstdio>
 #include <cstring>
 
-#include "algorithm/find.h"
 #include "algorithm/hash.h"
 #include "algorithm/misc.h"
 #include "algorithm/regex.h"
+#include "algorithm/str.h"
 #include "db/fn_kernels.h"
 
 namespace vor::db::disk {
 
 using namespace kind;
+using algorithm::str::to_lower;
+using algorithm::str::to_upper;
 
 namespace {
 
@@ -24,17 +26,13 @@ val truth(bool b) {
 }
 
 bool starts_with(const xstring_view& s, const xstring_view& p) {
-    return s.length >= p.length && (p.length == 0 || std::memcmp(s.data, p.data, p.length) == 0);
-}
-
-bool ends_with(const xstring_view& s, const xstring_view& p) {
-    return s.length >= p.length && starts_with({s.data + s.length - p.length, p.length}, p);
+    return s.length >= p.length && xstring_view(s.data, p.length) == p;
 }
 
 // Positions in s, npos when there is none. An empty pattern is nowhere.
 
 u64 first_of(const xstring_view& s, const xstring_view& p) {
-    return u64(algorithm::first(s.data, 0, i64(s.length) - 1, p.data, p.length));
+    return u64(algorithm::str::find_first(s, p));
 }
 
 u64 last_of(const xstring_view& s, const xstring_view& p) {
@@ -55,13 +53,6 @@ bool trim(col& out, const fn_args& args, bool left, bool right) {
     return takes(args, {text}) && per_row<1>(out, args, [=](const val& s) {
                return val::fs_from_str(trimmed(s.text(), left, right));
            });
-}
-
-char lower(char c) {
-    return c >= 'A' && c <= 'Z' ? char(c + 32) : c;
-}
-char upper(char c) {
-    return c >= 'a' && c <= 'z' ? char(c - 32) : c;
 }
 
 // The text with every byte changed, in its own type.
@@ -142,7 +133,7 @@ bool col::eval_fn_starts(col& out, const fn_args& args) {
 bool col::eval_fn_ends(col& out, const fn_args& args) {
     return takes(args, {text, text}, "ends") &&
            per_row<2>(out, args, [](const val& s, const val& p) {
-               return truth(ends_with(s.text(), p.text()));
+               return truth(algorithm::str::ends_with(s.text(), p.text()));
            });
 }
 
@@ -187,12 +178,12 @@ bool col::eval_fn_trim(col& out, const fn_args& args) {
 
 bool col::eval_fn_lcase(col& out, const fn_args& args) {
     return takes(args, {text}, "lcase") &&
-           per_row<1>(out, args, [](const val& s) { return mapped(s, lower); });
+           per_row<1>(out, args, [](const val& s) { return mapped(s, to_lower); });
 }
 
 bool col::eval_fn_ucase(col& out, const fn_args& args) {
     return takes(args, {text}, "ucase") &&
-           per_row<1>(out, args, [](const val& s) { return mapped(s, upper); });
+           per_row<1>(out, args, [](const val& s) { return mapped(s, to_upper); });
 }
 
 // Every way to write a single text in lower and upper case; the first letter changes fastest.
@@ -203,14 +194,14 @@ bool col::eval_fn_all_case(col& out, const fn_args& args) {
 
     adt::vector<u64> letters;
     for (u64 i = 0; i < t.length; ++i)
-        if (lower(t.data[i]) != upper(t.data[i])) letters.push_back(i);
+        if (algorithm::str::is_alphet(t.data[i])) letters.push_back(i);
     if (letters.size >= 64 || u64{1} << letters.size > max_generated_rows) return false;
 
     out.resize(u64{1} << letters.size);
     for (u64 i = 0; i < out.rows(); ++i) {
         for (u64 k = 0; k < letters.size; ++k) {
             char& c = t.data[letters[k]];
-            c = i >> k & 1 ? upper(c) : lower(c);
+            c = i >> k & 1 ? to_upper(c) : to_lower(c);
         }
         out.ids[i] = dataset::no_row;
         out.values[i] = val::fs_from_str(t);

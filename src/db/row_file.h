@@ -1,7 +1,7 @@
 // Rows written to a text file: CSV, CSVS (CSV whose texts are hexadecimal digits) or SQL.
 //
-//   CSV   the column names, then a line for each row; nothing is quoted and the last line has no
-//   end SQL   a head, then for each row an insert statement on a line of its own
+//   CSV   the column names, then a line for each row; nothing is quoted, no line feed at the end
+//   SQL   a head, then for each row an insert statement on a line of its own
 //
 // An open file takes any number of result sets with the same columns.
 

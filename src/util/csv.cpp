@@ -70,7 +70,7 @@ bool csv_rows::fill() {
         if (had) std::memcpy(bigger.get(), &buffer[begin], had);
         buffer = std::move(bigger);
         capacity = more;
-    } else if (had) {
+    } else if (begin) {
         std::memmove(&buffer[0], &buffer[begin], had);
     }
     begin = 0;

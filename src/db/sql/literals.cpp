@@ -58,8 +58,16 @@ val eval_int(const node& integer) {
 
 val eval_flt(const node& number) {
     const xstring digits(number.text());  // with a NUL behind them
-    const double value = std::strtod(digits.data, nullptr);
-    return has_literal(number, "f") ? val(float(value)) : val(value);
+    // A float by way of a double would be rounded twice.
+    if (has_literal(number, "f")) return val(std::strtof(digits.data, nullptr));
+    return val(std::strtod(digits.data, nullptr));
+}
+
+// One character takes at most four bytes.
+val eval_char(const node& character) {
+    const xstring bytes = from_bs(between(character.start, character.end() - 1));
+    if (bytes.length < 4) return val(disk::fs_str<4>(bytes.data, bytes.length));
+    return val(disk::fs_str<8>(bytes.data, bytes.length));
 }
 
 }  // namespace
@@ -126,7 +134,7 @@ val eval_constant(const node& constant) {
         case r_string:
             return val::fs_from_str(eval_str(literal));
         case r_character:
-            return val::fs_from_str(from_bs(between(literal.start, literal.end() - 1)));
+            return eval_char(literal);
         default:
             return val(u8(literal.text() == "true"));
     }
