@@ -7,7 +7,7 @@ import sys
 import unittest
 
 from scripted_server import HANG_UP, ScriptedServer, result
-from server import ACCOUNTS, CLOSE, DONE, FAILED, PATIENCE, PROGRAMS, Program, ServerTest, login
+from server import CLOSE, DONE, FAILED, PATIENCE, PROGRAMS, Program, ServerTest, login
 
 LOGIN = login('bob', 'pw')[4:]
 
