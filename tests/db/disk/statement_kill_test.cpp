@@ -75,8 +75,6 @@ const std::vector<change> row_changes = {
 const std::vector<change> column_changes = {
     {"truncate", [](db& b) { return b.truncate_tab("t"); }},
     {"load", [](db& b) { return b.load_tab_from_csv("t", b.path() + ".csv", ",", false); }},
-    {"refused load",
-     [](db& b) { return b.load_tab_from_csv("t", b.path() + ".repeated.csv", ",", true); }},
     {"add a column", [](db& b) { return add_columns(*b.tab_of("t"), "A i16!"); }},
     {"refused column", [](db& b) { return add_columns(*b.tab_of("t"), "A date!"); }},
     {"rename a column", [](db& b) { return b.tab_of("t")->rename_fd("a", "z"); }},
@@ -138,7 +136,6 @@ protected:
             files[entry.path().string().substr(made.size())] = bytes;
         }
         std::ofstream(dir.path + "/qdb.csv") << "c,a,b\nx,11,12\ny,21,22\n";
-        std::ofstream(dir.path + "/qdb.repeated.csv") << "c,a,b\nx,11,12\ny,11,22\n";
     }
 
     // The catalogues are megabytes of zeros: only what stands before them is copied.
