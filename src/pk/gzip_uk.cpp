@@ -9,6 +9,7 @@
 #include "pk/deflate_tables.h"
 #include "pk/gzip.h"
 #include "pk/new_file.h"
+#include "util/read_file.h"
 
 namespace vor::pk {
 
@@ -281,8 +282,8 @@ bool choose_name(const xstring& path, gz_h& header) {
 }  // namespace
 
 bool gzip_uk_file(const xstring& path, gz_h& header) {
-    const std::unique_ptr<FILE, int (*)(FILE*)> source(
-        path.length ? std::fopen(path.data, "rb") : nullptr, std::fclose);
+    const std::unique_ptr<FILE, int (*)(FILE*)> source(fdopen(util::open_to_read(path), "rb"),
+                                                       std::fclose);
     if (!source) {
         std::printf("open file '%.*s' failed\n", static_cast<int>(path.length), path.data);
         return false;

@@ -238,7 +238,7 @@ bool db::swap_directories(const xstring& other) const {
 }
 
 bool db::wants_flush() const {
-    return is_open() && log->wants_flush();
+    return log->wants_flush();
 }
 
 bool db::flush_journal() {

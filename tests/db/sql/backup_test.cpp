@@ -142,7 +142,7 @@ TEST(backup, of_a_file_that_is_none) {
     EXPECT_EQ(e.run("restore path = \"nosuch.gz\""), "refused \"open file 'nosuch.gz' failed\"");
     EXPECT_EQ(e.run("restore path = \"text.gz\""), "refused \"read file '' failed\"");
     EXPECT_EQ(e.run("restore path = \"a.z\""), "refused \"gzip unpk failed\"");
-    EXPECT_EQ(e.run("restore path = \"dir.gz\"").rfind("refused", 0), 0u);
+    EXPECT_EQ(e.run("restore path = \"dir.gz\""), "refused \"open file 'dir.gz' failed\"");
     EXPECT_EQ(files(), 4u);
 }
 

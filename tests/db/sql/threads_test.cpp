@@ -1,5 +1,6 @@
 // Engines of several threads on one database.
 
+#include <atomic>
 #include <thread>
 
 #include "engine.h"
@@ -45,6 +46,31 @@ TEST(threads, insert_from_each_others_tables) {
     EXPECT_EQ(e.run("rows_of a"), "rows: 101");
     EXPECT_EQ(e.run("rows_of b"), "rows: 101");
     EXPECT_EQ(e.faults(), "");
+}
+
+// The database's files change places between two statements.
+TEST(threads, restore_beside_other_statements) {
+    engine e;
+    for (const char* s : {"create table t (v i32(true))", "insert into t (v) values (1), (2)",
+                          "backup path = \"b.gz\""})
+        ASSERT_EQ(e.run(s), "ok");
+
+    std::atomic<bool> restoring = true;
+    std::thread others[2];
+    for (std::thread& t : others) {
+        t = std::thread([&] {
+            while (restoring) {
+                EXPECT_TRUE(run(*e.database, "insert into t (v) select v from t where first"));
+                EXPECT_TRUE(run(*e.database, "select v from t where v == 1"));
+            }
+        });
+    }
+    for (int i = 0; i < 10; ++i) EXPECT_TRUE(run(*e.database, "restore path = \"b.gz\""));
+    restoring = false;
+    for (std::thread& t : others) t.join();
+    EXPECT_EQ(e.faults(), "");
+    EXPECT_EQ(e.run("restore path = \"b.gz\""), "ok");
+    EXPECT_EQ(e.tables(), "t 1:1 2:2\n");
 }
 
 }  // namespace
