@@ -134,6 +134,33 @@ TEST(backup, that_fails_half_way_changes_nothing) {
     EXPECT_EQ(e.tables(), "");
 }
 
+// Scripts are named after their tables, and a file name holds half of such a name.
+TEST(backup, of_long_names) {
+    engine e;
+    const std::string name(240, 'n');
+    for (const char* end : {"1", "2"}) {
+        ASSERT_EQ(e.run("create table " + name + end + " (a i8())"), "ok");
+        ASSERT_EQ(e.run("insert into " + name + end + " (a) values (" + end + ")"), "ok");
+    }
+    const std::string before = e.tables();
+    EXPECT_EQ(e.run("backup path = \"b.gz\""), "ok");
+    EXPECT_EQ(e.run("drop table " + name + "1"), "ok");
+    EXPECT_EQ(e.run("restore path = \"b.gz\""), "ok");
+    EXPECT_EQ(e.tables(), before);
+}
+
+TEST(backup, that_fails_keeps_the_older_file) {
+    engine e;
+    for (const char* s :
+         {"create table a (v i8())", "insert into a (v) values (1)", "backup path = \"b.gz\"",
+          "create table b (v i8())", "alter table b drop v"})
+        ASSERT_EQ(e.run(s), "ok") << s;
+    EXPECT_EQ(e.run("backup path += \"b.gz\""), "refused \"table b is empty.\"");
+    EXPECT_EQ(files(), 2u);
+    EXPECT_EQ(e.run("restore path = \"b.gz\""), "ok");
+    EXPECT_EQ(e.tables(), "a 1:1\n");
+}
+
 TEST(backup, of_a_file_that_is_none) {
     engine e;
     std::ofstream("text.gz") << "no backup";
