@@ -233,7 +233,6 @@ void event_loop::connect(u32 number, const sockaddr_in& address) {
     }
     slot* s = dispatcher.slot_of(number);
     if (!s) make_chains(*(s = &dispatcher.make_slot(number)));
-    s->in->close();  // whoever had the number before is forgotten
     s->peer.ip = ip;
     s->peer.open = true;
     if (!watch(static_cast<int>(number))) close_sid(s->peer);

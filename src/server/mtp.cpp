@@ -96,8 +96,12 @@ void mtp::cp(u32 sid) {
         return;
     }
     if (s->busy.exchange(true)) return;
+    if (!s->peer.open) {
+        s->busy = false;
+        return;
+    }
     const auto work_on = [this, s] {
-        if (s->peer.open) work(*s);
+        work(*s);
         s->busy = false;
     };
     if (queues.empty()) {
