@@ -140,7 +140,8 @@ public:
     }
     // The same without an allocation: a view of the value's own text or of room.
     static xstring_view as_str(const val& v, text_room& room);
-    // The same, but a float or double has the digits that it needs to read back exactly. For files.
+    // The same, but a float or double has the digits that it needs to read back exactly. For the
+    // cells of CSV files.
     static xstring_view exact_str(const val& v, text_room& room);
     // A literal of the SQL dialect that reads back as this value.
     static xstring format_str(const val& v);

@@ -17,6 +17,7 @@ namespace vor::db::disk {
 namespace {
 
 constexpr u64 max_float_text = 49;  // the largest negative floats lose their last digit
+constexpr u64 max_cell = 256;       // what a CSV reader takes
 
 xstring_view until(const text_room& room, const char* end) {
     return {room, static_cast<u64>(end - room)};
@@ -39,12 +40,19 @@ bool reads_back(const xstring_view& text, T v) {
     return back == v;
 }
 
-// From 0.1 on the decimals are enough. Below, the shortest exact text replaces one that isn't.
+// From 0.1 on the decimals are enough. The shortest exact text replaces one that isn't exact or has
+// more than longest bytes.
 template <class T>
-xstring_view write_exact(const val& v, T number, text_room& room) {
+xstring_view write_exact(const val& v, T number, u64 longest, text_room& room) {
     const xstring_view text = write_float(v, room);
-    if (!(std::abs(number) < T(0.1)) || reads_back(text, number)) return text;
+    const bool exact = !(std::abs(number) < T(0.1)) || reads_back(text, number);
+    if (exact && text.length <= longest) return text;
     return until(room, std::to_chars(room, std::end(room), number).ptr);
+}
+
+xstring_view exact_float(const val& v, u64 longest, text_room& room) {
+    return v.info().size == 2 ? write_exact(v, float(v), longest, room)
+                              : write_exact(v, double(v), longest, room);
 }
 
 xstring_view write_integer(const val& v, text_room& room) {
@@ -76,8 +84,7 @@ xstring_view val::as_str(const val& v, text_room& room) {
 }
 
 xstring_view val::exact_str(const val& v, text_room& room) {
-    if (!v.info().is_float()) return as_str(v, room);
-    return v.info().size == 2 ? write_exact(v, float(v), room) : write_exact(v, double(v), room);
+    return v.info().is_float() ? exact_float(v, max_cell, room) : as_str(v, room);
 }
 
 val val::x2str(const val& v, const val_info& target) {
@@ -95,7 +102,7 @@ xstring float_literal(const val& v) {
     const char suffix = v.info().size == 2 ? 'f' : 'd';
     if (std::isfinite(d)) {
         text_room room;
-        return val::exact_str(v, room) + suffix;
+        return exact_float(v, sizeof room, room) + suffix;
     }
     const xstring infinity = xstring_view("1e999") + suffix;
     if (std::isnan(d)) return "(" + infinity + " - " + infinity + ")";

@@ -19,6 +19,8 @@ std::string content(const xstring& path) {
 }
 
 const dataset rows = table({"id", "my name"}, {{val(1), str("a,b")}, {val(1e-20), val()}});
+// Its decimals wouldn't fit into a cell.
+const dataset large = table({"d"}, {{val(-1e300)}});
 
 }  // namespace
 
@@ -28,6 +30,8 @@ TEST(row_file, formats) {
     EXPECT_EQ(content(dir / "csv"), "id;my name\n1;a,b\n1e-20;");
     ASSERT_TRUE(rows.export_csvs(dir / "csvs", ",", false, false));
     EXPECT_EQ(content(dir / "csvs"), "id,my name\n1,612c62\n1e-20,");
+    ASSERT_TRUE(large.export_csv(dir / "large", ",", false, false));
+    EXPECT_EQ(content(dir / "large"), "d\n-1e+300");
 
     const dataset full = table({"id", "my name"}, {{val(1), str("a\"b")}});
     ASSERT_TRUE(full.export_sql(dir / "sql", "1t", "create;", false, false));
