@@ -88,12 +88,14 @@ xstring stored_name(const xstring& name) {
 
 }  // namespace
 
+// A table that the first select_one makes joins the database when nothing can fail any more.
 bool sql::eval_select(const node& select, dataset& out, const row_scope* outer) {
+    std::unique_ptr<tab> made;
     for (const node& part : children(select)) {
         bool done = true;
         switch (part.type) {
             case r_select_one:
-                done = eval_select_one(part, out, outer);
+                done = eval_select_one(part, out, outer) && store_as_table(part, out, made);
                 break;
             case r_expand_h:
                 done = eval_expand_h(part, out, outer);
@@ -110,7 +112,7 @@ bool sql::eval_select(const node& select, dataset& out, const row_scope* outer) 
         }
         if (!done) return false;
     }
-    return true;
+    return !made || database.insert_tab(std::move(made));
 }
 
 bool sql::eval_select_one(const node& select_one, dataset& out, const row_scope* outer) {
@@ -124,9 +126,7 @@ bool sql::eval_select_one(const node& select_one, dataset& out, const row_scope*
     if (!select_exprs(*child(select_one, r_exprs), rows, out)) return false;
     for (const node& part : children(select_one))
         if (part.type == r_dataset_post && !eval_dataset_post(part, out)) return false;
-
-    const node* into = child(select_one, r_into_expr);
-    return !into || out.empty() || store_as_table(fot_name(*child(*into, r_table_name)), out);
+    return true;
 }
 
 // Each row meets the first one of the other set that has its key.
@@ -151,18 +151,22 @@ bool sql::eval_expand_v(const node& join, dataset& out, const row_scope* outer) 
            out.join_v(std::move(other));
 }
 
-bool sql::store_as_table(const xstring& name, const dataset& rows) {
+// Without an into or without rows there is nothing to make.
+bool sql::store_as_table(const node& select_one, const dataset& rows, std::unique_ptr<tab>& made) {
+    const node* into = child(select_one, r_into_expr);
+    if (!into || rows.empty()) return true;
+    const xstring name = fot_name(*child(*into, r_table_name));
     if (database.is_exists_tab(name)) {
         std::printf("table named %.*s exists!\n", int(name.length), name.data);
         return false;
     }
-    std::unique_ptr<tab> table = database.make_tab(name);
-    if (!table) return false;
+    made = database.make_tab(name);
+    if (!made) return false;
     for (u64 c = 0; c < rows.cols(); ++c) {
-        if (!table->add_column(stored_name(rows.names[c]), rows.common_type(c), rows, c))
+        if (!made->add_column(stored_name(rows.names[c]), rows.common_type(c), rows, c))
             return false;
     }
-    return database.insert_tab(std::move(table));
+    return true;
 }
 
 bool sql::eval_export(const node& clause, const dataset& set) {

@@ -66,7 +66,7 @@ private:
     bool eval_select_one(const node& select_one, dataset& out, const row_scope* outer);
     bool eval_expand_h(const node& join, dataset& out, const row_scope* outer);
     bool eval_expand_v(const node& join, dataset& out, const row_scope* outer);
-    bool store_as_table(const xstring& name, const dataset& rows);
+    bool store_as_table(const node& select_one, const dataset& rows, std::unique_ptr<tab>& made);
     bool eval_export(const node& clause, const dataset& set);
 
     // --- post.cpp: change a result set in place.
