@@ -119,8 +119,10 @@ bool commit_unit::commit() {
     return outermost ? shared->commit() : !shared->dropped;
 }
 
-bool commit_unit::checkpoint() {
-    if (shared->sort == kind::whole || ++shared->rows % rows_between_looks) return true;
+bool commit_unit::checkpoint(u64 rows) {
+    shared->rows += rows;
+    if (shared->sort == kind::whole || shared->rows < rows_between_looks) return true;
+    shared->rows = 0;
     return shared->gathered() < checkpoint_bytes || shared->commit();
 }
 

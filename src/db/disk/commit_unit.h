@@ -41,8 +41,9 @@ public:
     // back. The unit can be used for further changes.
     [[nodiscard]] bool commit();
 
-    // Commits and goes on, when enough has gathered. To be called between two rows.
-    [[nodiscard]] bool checkpoint();
+    // Commits and goes on, when enough has gathered. To be called between two rows, with the number
+    // of rows since the last call.
+    [[nodiscard]] bool checkpoint(u64 rows = 1);
 
     // Takes everything back. A joined unit has the outermost one do it at its end.
     void drop();

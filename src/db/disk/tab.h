@@ -89,8 +89,11 @@ public:
     // False unless the names are all columns of the table, each once.
     bool resolve(const name_list& names, row_target& out) const;
 
-    // One value for each column of the target, converted to its type. False, nothing inserted, for
-    // a NULL, a value that doesn't fit and a repeat in a unique column.
+    // The rows stand one after the other, each with a value for every column of the target, which
+    // is converted to its type. A NULL, a value that doesn't fit and a repeat in a unique column
+    // refuse their row: nothing of it or behind it goes in. Answers how many rows did.
+    // Many rows at once are faster than one by one.
+    u64 insert_rows(const row_target& to, const adt::vector<val>& values);
     bool insert_row(const row_target& to, const adt::vector<val>& values);
     bool insert_into(const name_list& names, const adt::vector<val>& values);
 

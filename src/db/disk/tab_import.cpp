@@ -26,17 +26,33 @@ fit to_column(const xstring_view& text, val& out) {
 constexpr decltype(&to_column<u8>) to_column_t[] = {VOR_COLUMN_TYPES(VOR_TO_COLUMN)};
 #undef VOR_TO_COLUMN
 
-// False when a cell holds no value of its column's type.
-bool read_row(const cell_list& cells, const adt::vector<val_info>& types, bool hex,
-              adt::vector<val>& out) {
-    val room;
-    xstring_view text;
-    for (u64 i = 0; i < cells.size; ++i) {
-        if (!read_cell(cells[i], hex && types[i].is_string(), room, text)) return false;
-        if (to_column_t[types[i].index()](text, out[i]) != fit::taken) return false;
+// Rows on their way into the table.
+struct row_batch {
+    static constexpr u64 most = 256;
+
+    adt::vector<val> values;
+    adt::vector<xstring> titles;  // the first cell of each row, for messages
+    u64 rows = 0;
+
+    // False when a cell holds no value of its column's type.
+    bool add(const cell_list& cells, const adt::vector<val_info>& types, bool hex) {
+        const u64 begin = rows * cells.size;
+        values.resize(begin + cells.size);
+        val room;
+        xstring_view text;
+        for (u64 i = 0; i < cells.size; ++i) {
+            if (!read_cell(cells[i], hex && types[i].is_string(), room, text) ||
+                to_column_t[types[i].index()](text, values[begin + i]) != fit::taken) {
+                values.size = begin;
+                return false;
+            }
+        }
+        titles.resize(++rows);
+        titles[rows - 1].assign(cells[0]);
+        return true;
     }
-    return true;
-}
+    void clear() { values.size = titles.size = rows = 0; }
+};
 
 }  // namespace
 
@@ -69,19 +85,29 @@ bool tab::import_rows(util::csv_rows& records, bool hex, const char* label) {
 
     // What stands before a refused record stays.
     commit_unit unit(owner);
-    adt::vector<val> row;
-    row.resize(names.size);
     int line = 1;
-    got next;
-    for (; (next = records.next(cells)) == got::record && cells.size == names.size; ++line) {
-        if (complete && read_row(cells, types, hex, row) && insert_row(target, row) &&
-            unit.checkpoint())
-            continue;
-        std::printf("import %s failed at the %d line: %.*s...\n", label, line, int(cells[0].length),
-                    cells[0].data);
+    const auto refused = [&](const xstring_view& title) {
+        std::printf("import %s failed at the %d line: %.*s...\n", label, line, int(title.length),
+                    title.data);
         (void)unit.commit();
         return false;
-    }
+    };
+    row_batch batch;
+    got next;
+    bool fits = true;
+    do {
+        next = records.next(cells);
+        const bool is_row = next == got::record && cells.size == names.size;
+        fits = is_row && complete && batch.add(cells, types, hex);
+        if (fits && batch.rows < row_batch::most) continue;
+
+        const u64 done = batch.rows ? insert_rows(target, batch.values) : 0;
+        line += int(done);
+        if (done < batch.rows) return refused(batch.titles[done]);
+        if (is_row && !fits) return refused(cells[0]);
+        if (done && !unit.checkpoint(done)) return refused(batch.titles[0]);
+        batch.clear();
+    } while (fits);
     if (next != got::end) std::printf("there is invalid data in line: %d\n", line);
     return unit.commit() && next == got::end;
 }

@@ -1,6 +1,8 @@
 // Inserting, updating and deleting rows, and taking that back. Columns are changed one after the
 // other: each one's trees stay in the processor's cache while its cells are done.
 
+#include <algorithm>
+
 #include "db/disk/commit_unit.h"
 #include "db/disk/db.h"
 #include "db/disk/tab.h"
@@ -35,28 +37,37 @@ void take_back(tab_fd& column) {
 }  // namespace
 
 bool tab::resolve(const name_list& names, row_target& out) const {
+    out.resize(0);
     if (!is_open() || names.size != columns.count) return false;
-    out.resize(names.size);
-    for (u64 i = 0; i < names.size; ++i) {
-        out[i] = column_at(names[i]);
-        if (!out[i]) return false;
-        for (u64 before = 0; before < i; ++before) {
-            if (out[before] == out[i]) return false;
-        }
+    row_target found;
+    for (const xstring& name : names) {
+        tab_fd* column = column_at(name);
+        if (!column || std::find(found.begin(), found.end(), column) != found.end()) return false;
+        found.push_back(column);
     }
+    out = std::move(found);
     return true;
 }
 
-bool tab::insert_row(const row_target& to, const adt::vector<val>& values) {
-    if (values.size != to.size) return false;
+u64 tab::insert_rows(const row_target& to, const adt::vector<val>& values) {
+    if (to.size == 0) return 0;
     commit_unit unit(owner);
     unit.join(to);
-    for (u64 i = 0; i < to.size; ++i) {
-        if (insert_cell(*to[i], values[i])) continue;
-        while (i--) take_back(*to[i]);
-        return false;
+    u64 rows = values.size / to.size;
+    for (u64 c = 0; c < to.size; ++c) {
+        u64 done = 0;
+        while (done < rows && insert_cell(*to[c], values[done * to.size + c])) ++done;
+        // The columns before this one have taken the rows that it hasn't.
+        for (u64 before = 0; before < c; ++before) {
+            for (u64 row = done; row < rows; ++row) take_back(*to[before]);
+        }
+        rows = done;
     }
-    return unit.commit();
+    return unit.commit() ? rows : 0;
+}
+
+bool tab::insert_row(const row_target& to, const adt::vector<val>& values) {
+    return values.size == to.size && (to.size == 0 || insert_rows(to, values) == 1);
 }
 
 bool tab::insert_into(const name_list& names, const adt::vector<val>& values) {

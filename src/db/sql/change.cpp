@@ -43,28 +43,69 @@ bool sql::eval_insert(const node& statement, iud* undo) {
     return done;
 }
 
-// Row by row: now_id() in the second row counts the first.
+namespace {
+
+// Rows on their way into a table, which takes many at once faster than one by one.
+class row_batch {
+public:
+    explicit row_batch(tab& table, commit_unit& unit) : table(table), unit(unit) {}
+
+    bool resolve(const disk::name_list& names) { return table.resolve(names, target); }
+    bool is_resolved() const { return target.size != 0; }
+
+    void add(val value) { values.push_back(std::move(value)); }
+
+    // False: the row has another number of values than there are columns, or rows were refused.
+    bool end_row() {
+        if (values.size - whole != target.size) return false;
+        whole = values.size;
+        return whole < most * target.size || insert();
+    }
+
+    // Everything but the row that has begun.
+    bool insert() {
+        if (whole == 0) return true;
+        adt::vector<val> begun;
+        for (u64 i = whole; i < values.size; ++i) begun.push_back(std::move(values[i]));
+        values.size = whole;
+        const u64 rows = whole / target.size;
+        const bool done = table.insert_rows(target, values) == rows && unit.checkpoint(rows);
+        values.size = whole = 0;
+        for (val& v : begun) add(std::move(v));
+        return done;
+    }
+
+private:
+    static constexpr u64 most = 256;
+
+    tab& table;
+    commit_unit& unit;
+    tab::row_target target;
+    adt::vector<val> values;
+    u64 whole = 0;  // how many of them belong to rows that have ended
+};
+
+}  // namespace
+
 bool sql::insert_values(const node& statement, tab& table) {
     commit_unit unit(database);
     disk::name_list names;
-    tab::row_target target;
-    adt::vector<val> values;
+    row_batch rows(table, unit);
     for (const node& part : children(statement)) {
         if (part.type == r_field_name) {
             names.push_back(fot_name(part));
         } else if (part.type == r_constant_expr) {
-            values.push_back(eval_constant_expr(part, &table, nullptr));
-            if (values[values.size - 1].is_null()) return false;
+            // now_id() in the second row counts the first.
+            if (!literal_of(part) && !rows.insert()) return false;
+            val value = eval_constant_expr(part, &table, nullptr);
+            if (value.is_null()) return false;
+            rows.add(std::move(value));
         } else if (is_literal(part, ")")) {
-            if (target.size == 0) {  // the end of the names
-                if (!table.resolve(names, target)) return false;
-                continue;
-            }
-            if (!table.insert_row(target, values) || !unit.checkpoint()) return false;
-            values.size = 0;
+            // The first one ends the names.
+            if (!(rows.is_resolved() ? rows.end_row() : rows.resolve(names))) return false;
         }
     }
-    return unit.commit();
+    return rows.insert() && unit.commit();
 }
 
 // Columns that the query has beyond those listed are left out.
@@ -73,16 +114,15 @@ bool sql::insert_query(const node& statement, const node& select, tab& table) {
     for (const node& part : children(statement))
         if (part.type == r_field_name) names.push_back(fot_name(part));
     dataset found;
-    tab::row_target target;
-    if (!eval_select(select, found, nullptr) || found.cols() < names.size) return false;
-    if (!table.resolve(names, target)) return false;
-
     commit_unit unit(database);
+    row_batch rows(table, unit);
+    if (!eval_select(select, found, nullptr) || found.cols() < names.size) return false;
+    if (!rows.resolve(names)) return false;
     for (dataset::row& line : found.lines) {
-        line.values.size = names.size;
-        if (!table.insert_row(target, line.values) || !unit.checkpoint()) return false;
+        for (u64 i = 0; i < names.size; ++i) rows.add(std::move(line.values[i]));
+        if (!rows.end_row()) return false;
     }
-    return unit.commit();
+    return rows.insert() && unit.commit();
 }
 
 // ---- update

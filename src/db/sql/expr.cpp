@@ -266,11 +266,14 @@ xstring name_of_expr(const node& expr) {
     return alias ? fot_name(*alias) : xstring(expr.text());
 }
 
-val eval_constant_expr(const node& constant_expr, const disk::tab* table, const row_scope* scope) {
-    // Nearly always there is a literal at the end of it.
+const node* literal_of(const node& constant_expr) {
     const node* at = constant_expr.first();
     while (at->type != r_constant && at->single()) at = at->first();
-    if (at->type == r_constant) return eval_constant(*at);
+    return at->type == r_constant ? at : nullptr;
+}
+
+val eval_constant_expr(const node& constant_expr, const disk::tab* table, const row_scope* scope) {
+    if (const node* literal = literal_of(constant_expr)) return eval_constant(*literal);
 
     static const disk::id_list no_ids;
     col out;

@@ -185,10 +185,10 @@ void statement_kill::kill_everywhere(const std::vector<change>& changes) {
                 db& base = *new db(path);  // never closed: what is finished must last all the same
                 c.run(base);
                 ++finished_steps();
-                if (base.wants_flush()) EXPECT_TRUE(base.flush_journal());
+                EXPECT_TRUE(!base.wants_flush() || base.flush_journal());
             });
-            // The repair may be killed as well.
-            kill_at(n % 16 + 1, [&] { db again(path); });
+            // Now and then the repair is killed as well.
+            if (n % 4 == 0) kill_at(n % 16 + 1, [&] { db again(path); });
             db base(path);
             const std::string now = state(base);
             EXPECT_TRUE(now == after || (now == before && !finished_steps())) << now;

@@ -97,6 +97,19 @@ TEST_F(table_test, refuses_a_row_without_a_trace) {
     EXPECT_EQ(show(*table), "1:1,1,x 2:2,2,y");
 }
 
+TEST_F(table_test, takes_many_rows_up_to_the_refused_one) {
+    tab* table = make_table(*base, "t", "a i32! b i32! c i32");
+    tab::row_target to;
+    ASSERT_TRUE(table->resolve(words("a b c"), to));
+    adt::vector<val> values;
+    for (const i32 n : {1, 1, 1, 2, 2, 2, 3, 3, 3, 4, 2, 4, 1, 5, 5}) values.push_back(val(n));
+    EXPECT_EQ(table->insert_rows(to, values), 3);  // a refuses the fifth row, b the fourth
+    EXPECT_EQ(show(*table), "1:1,1,1 2:2,2,2 3:3,3,3");
+    EXPECT_EQ(table->insert_rows(to, values), 0);
+    EXPECT_TRUE(insert(*table, "4 4 4"));
+    EXPECT_EQ(faults(*table), "");
+}
+
 // The columns agree on row ids only because each of them counts alike.
 TEST_F(table_test, gives_all_columns_the_same_next_id) {
     tab* table = make_table(*base, "t", "a i32 b i32!");
