@@ -109,6 +109,14 @@ xstring float_literal(const val& v) {
     return d < 0 ? "-" + infinity : infinity;
 }
 
+// add_nanosec can give an hour past 23, which no text reads back as.
+xstring late_time(vor::time t) {
+    const u64 days = t.hour / 24;
+    t.hour %= 24;
+    return "add_nanosec(\"" + val::as_str(val(t)) + "\", " +
+           xstring::to_string(days * 86'400'000'000'000) + ")";
+}
+
 }  // namespace
 
 xstring val::format_str(const val& v) {
@@ -124,6 +132,9 @@ xstring val::format_str(const val& v) {
             return normal_string(v.text());
         case kind_null:
             return xstring();
+        case kind_time:
+            if (vor::time(v).hour > 23) return late_time(vor::time(v));
+            [[fallthrough]];
         default:
             return "\"" + as_str(v) + "\"";
     }

@@ -62,6 +62,8 @@ TEST(backup, brings_back_every_value) {
     make_filled<u64>(e, "u8", {~u64{0}});
     make_filled<date_time>(e, "dt",
                            {{}, {{9999, 12, 31}, {23, 59, 59, 999999999}}, {{2024, 2, 29}}});
+    // Adding to a time can lead past its day.
+    make_filled<vor::time>(e, "tm", {{23, 59, 59, 5}, {25, 0, 0, 0}, {255, 59, 59, 999999999}});
     // The last text was cut inside a character.
     make_filled<text>(e, "a\n]\"b",
                       {{"", 0}, {"a\"\\\n'\0b", 7}, {"\xe9\x83\xa8\xe9\x97\xa8\xe8", 7}});
