@@ -2,7 +2,12 @@
 
 #include <fcntl.h>
 #include <malloc.h>
+#include <sys/mman.h>
 #include <unistd.h>
+
+#include <cstdlib>
+
+#include "adt/types.h"
 
 namespace vor::util {
 
@@ -15,9 +20,20 @@ void open_standard_streams() {
 }
 
 void keep_freed_memory() {
+    constexpr u64 kept = 1ul << 29;
+    constexpr u64 huge_page = 2ul << 20;
     mallopt(M_ARENA_MAX, 1);
     mallopt(M_MMAP_THRESHOLD, 1 << 30);
-    mallopt(M_TRIM_THRESHOLD, 1 << 29);
+    mallopt(M_TRIM_THRESHOLD, kept);
+
+    // Space for the heap, which costs nothing before it is used, in huge pages but for its
+    // beginning: small programs stay small.
+    void* const space = std::malloc(kept - huge_page);
+    if (!space) return;
+    const u64 from = (reinterpret_cast<u64>(space) + 2 * huge_page - 1) / huge_page * huge_page;
+    const u64 to = reinterpret_cast<u64>(space) + kept - huge_page;
+    madvise(reinterpret_cast<void*>(from), (to - from) / huge_page * huge_page, MADV_HUGEPAGE);
+    std::free(space);
 }
 
 }  // namespace vor::util
