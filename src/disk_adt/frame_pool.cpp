@@ -34,11 +34,11 @@ u64 slab_left = 0;
 u64 slab_len = 8 * frame_pool::frame_len;
 
 // Largest slabs begin where a huge page can: walks over many records then need few address
-// look-ups.
+// look-ups. The others get their pages at once, which is cheaper than one after the other.
 u8* map_slab(u64 len) {
     const u64 spare = len == largest_slab ? len : 0;
-    void* at =
-        mmap(nullptr, len + spare, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    const int flags = MAP_PRIVATE | MAP_ANONYMOUS | (spare ? 0 : MAP_POPULATE);
+    void* at = mmap(nullptr, len + spare, PROT_READ | PROT_WRITE, flags, -1, 0);
     if (at == MAP_FAILED) throw std::bad_alloc();
     u8* first = static_cast<u8*>(at);
     if (!spare) return first;

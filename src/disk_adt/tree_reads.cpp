@@ -28,7 +28,8 @@ i64 max_node(const tree_core& tree) {
 const u8* row_lookup::find(u64 row_id) {
     if (!appended) return walk_to(row_id);
     if (++steps % 1024 == 0) rows.store().ease();
-    const i64 pos = find_node(rows, row_id);
+    i64 pos = static_cast<i64>((row_id - 1) * rows.layout().rec_len());
+    if (row_id - 1 >= appended || row_id_at(rows, pos) != row_id) pos = find_node(rows, row_id);
     return pos == no_node ? nullptr : rows.store().view(pos) + rows.layout().entry_at();
 }
 

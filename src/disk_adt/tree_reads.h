@@ -21,7 +21,7 @@ i64 select_node_i(const tree_core& rows, u64 rank);
 class row_lookup {
 public:
     explicit row_lookup(const tree_core& rows)
-        : rows(rows), at(rows), appended(is_appended(rows)) {}
+        : rows(rows), at(rows), appended(is_appended(rows) ? rows.size() : 0) {}
 
     // The entry's bytes, unaligned and until the next call; null when there is no such row.
     const u8* find(u64 row_id);
@@ -30,8 +30,8 @@ private:
     const u8* walk_to(u64 row_id);
 
     const tree_core& rows;
-    tree_cursor at;  // not used while rows lie where they were appended
-    const bool appended;
+    tree_cursor at;      // not used while rows lie where they were appended
+    const u64 appended;  // how many do
     bool started = false;
     u32 steps = 0;
 };

@@ -26,13 +26,11 @@ void keep_freed_memory() {
     mallopt(M_MMAP_THRESHOLD, 1 << 30);
     mallopt(M_TRIM_THRESHOLD, kept);
 
-    // Space for the heap, which costs nothing before it is used, in huge pages but for its
-    // beginning: small programs stay small.
+    // Space for the heap, which costs nothing before it is used, in huge pages.
     void* const space = std::malloc(kept - huge_page);
     if (!space) return;
-    const u64 from = (reinterpret_cast<u64>(space) + 2 * huge_page - 1) / huge_page * huge_page;
-    const u64 to = reinterpret_cast<u64>(space) + kept - huge_page;
-    madvise(reinterpret_cast<void*>(from), (to - from) / huge_page * huge_page, MADV_HUGEPAGE);
+    const u64 from = (reinterpret_cast<u64>(space) + huge_page - 1) / huge_page * huge_page;
+    madvise(reinterpret_cast<void*>(from), kept - 2 * huge_page, MADV_HUGEPAGE);
     std::free(space);
 }
 

@@ -89,8 +89,11 @@ bool tab::undo_insert(u64 n) {
     return unit.commit() && taken == n;
 }
 
-u64 tab::del(const id_list& ids) {
+// In the order of the rows, whatever the order of the ids: neighbours lie together in the trees.
+u64 tab::del(const id_list& picked) {
     if (!is_open()) return 0;
+    id_list ids = picked;
+    std::sort(ids.begin(), ids.end());
     commit_unit unit(owner);
     for (auto at = columns.begin(); at; at = columns.next(at)) {
         tab_fd& column = *at->value.second;
