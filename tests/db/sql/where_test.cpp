@@ -78,6 +78,19 @@ public:
             << where;
     }
 
+    // The first rows of an order, which an index can tell, against the same rows of the whole one.
+    void check_first_rows() {
+        for (const column& c : columns) {
+            for (const std::string direction : {" asc", " desc"}) {
+                for (const std::string k : {"1", "2", "9", "10", "40", "99"}) {
+                    const std::string order = "select * from t order by " + (c.name + direction);
+                    EXPECT_EQ(e.run(order + " first " + k), e.run(order + " range 1 " + k))
+                        << order;
+                }
+            }
+        }
+    }
+
 private:
     int below(int n) { return int(random() % unsigned(n)); }
     std::string any(const std::vector<const char*>& list) { return list[below(int(list.size()))]; }
@@ -166,6 +179,10 @@ private:
 TEST(where, finds_what_a_look_at_every_row_finds) {
     conditions random;
     for (int i = 0; i < 3000 && !testing::Test::HasFailure(); ++i) random.check_one();
+}
+
+TEST(where, finds_the_first_rows_of_an_order_in_an_index) {
+    conditions().check_first_rows();
 }
 
 }  // namespace
