@@ -13,6 +13,7 @@
 #include "db/disk/tab.h"
 #include "db/disk/tab_fd.h"
 #include "util/csv.h"
+#include "util/settings.h"
 
 namespace vor::db::disk {
 
@@ -102,7 +103,8 @@ bool tab::load_columns(const xstring& path, const xstring& separator, bool hex, 
     if (!is_open()) return false;
     if (columns.count == 0) return util::check_csv_or_csvs(path, separator);
 
-    util::csv_rows records(path, separator);
+    util::csv_rows records(path, separator,
+                           big ? util::csv_once_size : util::csv_rows::default_block);
     cell_list header;
     if (records.next(header) == got::error) {
         std::printf("unable check csv/csvs when open file: %.*s\n", int(path.length), path.data);
