@@ -63,18 +63,20 @@ void load_conf() {
         std::puts("load configuration failed");
 }
 
-void run_statement(db::sql::sql& engine, const adt::string::xstring& text, db::disk::dataset& set) {
+// The line that ends a statement's answer. It is written together with the next prompt: behind a
+// table standard output has no buffer, and a write takes longer than many a statement.
+using closing_line = char[64];
+
+void run_statement(db::sql::sql& engine, const adt::string::xstring& text, db::disk::dataset& set,
+                   closing_line& closing) {
     using clock = std::chrono::steady_clock;
     const auto start = clock::now();
     const bool done = engine.execute(text, set);
     const auto spent = std::chrono::duration_cast<std::chrono::microseconds>(clock::now() - start);
     const unsigned long long us = spent.count();
-    if (!done) {
-        std::printf("execute failed! and time: %llu us\n", us);
-        return;
-    }
-    if (set.cols()) shell::print_table(set, shell::width_of_local);
-    std::printf("execute time: %llu us\n", us);
+    if (done && set.cols()) shell::print_table(set, shell::width_of_local);
+    std::snprintf(closing, sizeof closing,
+                  done ? "execute time: %llu us\n" : "execute failed! and time: %llu us\n", us);
 }
 
 void prompt_loop(db::disk::db& database) {
@@ -86,13 +88,15 @@ void prompt_loop(db::disk::db& database) {
     std::snprintf(version, sizeof version, "version: %s, author: %s, mail: %s, code: %s.\n",
                   util::local_shell_version, util::maker_team, util::maker_mail,
                   util::maker_author);
+    closing_line closing = "";
     for (;;) {
         set.clear();
-        std::fputs("qel_db_local:>", stdout);
+        std::printf("%sqel_db_local:>", closing);
         std::fflush(stdout);
+        closing[0] = 0;
         if (lines.next(line) != shell::input::line || shell::begins_with(line, "exit")) return;
         if (line.length == 0 || shell::run_command(line, version)) continue;
-        run_statement(engine, line, set);
+        run_statement(engine, line, set, closing);
     }
 }
 
