@@ -1,6 +1,7 @@
 #include "server/sql_s_filter.h"
 
 #include <cstdio>
+#include <new>
 
 #include "algorithm/hash.h"
 #include "server/wire.h"
@@ -104,12 +105,17 @@ bool sql_s_cp::refuse(xstring& reply) {
 void sql_s_cp::run(const xstring_view& statement, xstring& reply) {
     constexpr u64 length_field = 4, header = length_field + sizeof wire::done;
     db::disk::dataset& set = session.service.result;
-    if (engine.execute(statement, set)) {
-        reply.resize(0);
-        reply.resize(header, wire::done);
-        set.as_string(reply);
-        const u64 length = reply.length - length_field;
-        if (length < wire::close_mark) return wire::put_u32(reply.data, static_cast<u32>(length));
+    try {
+        if (engine.execute(statement, set)) {
+            reply.resize(0);
+            reply.resize(header, wire::done);
+            set.as_string(reply);
+            const u64 length = reply.length - length_field;
+            if (length < wire::close_mark)
+                return wire::put_u32(reply.data, static_cast<u32>(length));
+        }
+    } catch (const std::bad_alloc&) {
+        // There was room for the result set, but not for the reply beside it.
     }
     reply = wire::status_frame(wire::failed);
 }

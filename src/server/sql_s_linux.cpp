@@ -103,6 +103,7 @@ void load_conf(server_settings& set) {
 
 int main(int argc, char** argv) {
     util::keep_freed_memory();
+    util::limit_memory();
     util::open_standard_streams();
     std::setlocale(LC_ALL, "zh_CN.UTF-8");
     std::setvbuf(stdout, nullptr, _IOLBF, 0);  // it is the log, whatever it leads to

@@ -104,6 +104,7 @@ void prompt_loop(db::disk::db& database) {
 
 int main() {
     util::keep_freed_memory();
+    util::limit_memory();
     util::open_standard_streams();
     std::setlocale(LC_ALL, "zh_CN.UTF-8");
     install_handlers();

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <malloc.h>
 #include <sys/mman.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <cstdlib>
@@ -32,6 +33,16 @@ void keep_freed_memory() {
     const u64 from = (reinterpret_cast<u64>(space) + huge_page - 1) / huge_page * huge_page;
     madvise(reinterpret_cast<void*>(from), kept - 2 * huge_page, MADV_HUGEPAGE);
     std::free(space);
+}
+
+void limit_memory() {
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // their own data is far larger
+    const u64 machine = u64(sysconf(_SC_PHYS_PAGES)) * u64(sysconf(_SC_PAGESIZE));
+    rlimit data;
+    if (getrlimit(RLIMIT_DATA, &data) != 0 || data.rlim_cur <= machine / 4 * 3) return;
+    data.rlim_cur = machine / 4 * 3;
+    setrlimit(RLIMIT_DATA, &data);
+#endif
 }
 
 }  // namespace vor::util

@@ -12,4 +12,8 @@ void open_standard_streams();
 // much again, and fresh pages from the kernel cost more than most statements.
 void keep_freed_memory();
 
+// Three quarters of the machine's memory are this process's data at most: a statement that wants
+// more fails, where the kernel would end the process.
+void limit_memory();
+
 }  // namespace vor::util
