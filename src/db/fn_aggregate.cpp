@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <functional>
 
 #include "db/fn_kernels.h"
 #include "db/val_sort.h"
@@ -17,12 +18,21 @@ u64 count_of(const col& arg) {
 }
 
 // x1 op (x0), x2 op (...), ...: texts add up with the last one in front. Integers total in 64 bits.
-val total_of(const col& arg, val (*op)(const val&, const val&)) {
+// Doubles, which need no look at their types, go ahead of op as long as there is nothing else.
+template <class Op>
+val total_of(const col& arg, Op of_doubles, val (*op)(const val&, const val&)) {
     const val& first = arg.values[0];
     val total = first.info().is_unsigned()  ? val::val_x2u64(first, false)
                 : first.info().is_integer() ? val::val_x2i64(first, false)
                                             : first;
-    for (u64 i = 1; i < arg.rows(); ++i) total = op(arg.values[i], total);
+    u64 i = 1;
+    if (first.info() == column_type<double>::info) {
+        double sum = double(first);
+        for (; i < arg.rows() && arg.values[i].info() == first.info(); ++i)
+            sum = of_doubles(double(arg.values[i]), sum);
+        total = val(sum);
+    }
+    for (; i < arg.rows(); ++i) total = op(arg.values[i], total);
     return total;
 }
 
@@ -68,16 +78,16 @@ bool col::eval_fn_count(col& out, const fn_args& args) {
 }
 
 bool col::eval_fn_sum(col& out, const fn_args& args) {
-    return takes(args, {any}) && one_row(out, total_of(args[0], val::val_plus));
+    return takes(args, {any}) && one_row(out, total_of(args[0], std::plus(), val::val_plus));
 }
 
 bool col::eval_fn_product(col& out, const fn_args& args) {
-    return takes(args, {any}) && one_row(out, total_of(args[0], val::val_mul));
+    return takes(args, {any}) && one_row(out, total_of(args[0], std::multiplies(), val::val_mul));
 }
 
 bool col::eval_fn_avg(col& out, const fn_args& args) {
     return takes(args, {number}, "avg") &&
-           one_row(out, total_of(args[0], val::val_plus).div(args[0].rows()));
+           one_row(out, total_of(args[0], std::plus(), val::val_plus).div(args[0].rows()));
 }
 
 bool col::eval_fn_min(col& out, const fn_args& args) {

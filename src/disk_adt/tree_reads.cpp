@@ -28,9 +28,14 @@ i64 max_node(const tree_core& tree) {
 const u8* row_lookup::find(u64 row_id) {
     if (!appended) return walk_to(row_id);
     if (++steps % 1024 == 0) rows.store().ease();
-    i64 pos = static_cast<i64>((row_id - 1) * rows.layout().rec_len());
-    if (row_id - 1 >= appended || row_id_at(rows, pos) != row_id) pos = find_node(rows, row_id);
-    return pos == no_node ? nullptr : rows.store().view(pos) + rows.layout().entry_at();
+    const node_layout& layout = rows.layout();
+    if (row_id - 1 < appended) {
+        const i64 pos = static_cast<i64>((row_id - 1) * layout.rec_len());
+        const u8* entry = rows.store().view(pos) + layout.entry_at();
+        if (get_field<u64>(entry, 0) == row_id) return entry;
+    }
+    const i64 pos = find_node(rows, row_id);
+    return pos == no_node ? nullptr : rows.store().view(pos) + layout.entry_at();
 }
 
 // The cursor stands on the first row that isn't behind the last one wanted. The next one is often
