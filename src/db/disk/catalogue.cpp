@@ -52,10 +52,10 @@ bool catalogue::exists(const xstring& dir) {
 
 bool catalogue::create() {
     failed = path_of(dir, meta_file);
-    if (!meta.open(failed, rec_file::mode::empty)) return false;
+    if (!meta.open(failed, rec_file::mode::create)) return false;
     if (!meta.resize(slot_count * (name_length + detail_length))) return false;
     failed = path_of(dir, log_file);
-    return log.open(failed, rec_file::mode::empty);
+    return log.open(failed, rec_file::mode::create);
 }
 
 bool catalogue::open(owner& files) {

@@ -63,7 +63,7 @@ public:
     catalogue(const xstring& dir, u64 detail_length);
 
     static bool exists(const xstring& dir);
-    bool create();
+    bool create();  // in a directory that has none; never empties one that appeared meanwhile
     // Repairs, then reads the slots. On false, failed_file() says which file couldn't be used.
     bool open(owner& files);
     const xstring& failed_file() const { return failed; }

@@ -119,16 +119,20 @@ bool db::open() {
 // harm.
 bool db::keep_others_out() {
     if (guard >= 0) return true;
-    const int low = ::open(path_of(dir, "meta").data, O_RDONLY | O_CLOEXEC);
-    guard = ::fcntl(low, F_DUPFD_CLOEXEC, lowest_descriptor);
+    const xstring file = path_of(dir, "meta");
+    guard = ::open(file.data, O_RDONLY | O_CLOEXEC);
     if (guard < 0) {
-        guard = low;
-    } else {
-        ::close(low);
+        std::printf("open file %.*s failed, the database is not open.\n", int(file.length),
+                    file.data);
+        return false;
     }
-    if (guard >= 0 && ::flock(guard, LOCK_EX | LOCK_NB) == 0) return true;
+    if (const int high = ::fcntl(guard, F_DUPFD_CLOEXEC, lowest_descriptor); high >= 0) {
+        ::close(guard);
+        guard = high;
+    }
+    if (::flock(guard, LOCK_EX | LOCK_NB) == 0) return true;
     std::printf("the database '%.*s' is in use by another process.\n", int(dir.length), dir.data);
-    if (guard >= 0) ::close(guard);
+    ::close(guard);
     guard = -1;
     return false;
 }
