@@ -46,12 +46,10 @@ struct commit_unit::work {
         dropped = false;
     }
 
-    // The trees look for their roots again; the last ids are known nowhere else.
+    // The trees find their roots in the stores; the last ids are known nowhere else. This runs when
+    // memory has run out, too, so it asks for none.
     void restore() {
-        for (const member& m : members) {
-            tab_tables::reload_fd_fn_t[m.column->type](*m.column);
-            m.column->field->last_id = m.last_id;
-        }
+        for (const member& m : members) m.column->field->last_id = m.last_id;
         leave();
     }
 
