@@ -8,6 +8,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
@@ -15,6 +16,7 @@
 
 #include "server/mtp.h"
 #include "server/sql_s_filter.h"
+#include "util/process.h"
 
 namespace vor {
 
@@ -44,10 +46,8 @@ void set_option(int socket, int option, int value, const char* name) {
 }
 
 u32 threads_of(const server_settings& settings) {
-    const int count = settings.mm == 2   ? settings.fsn
-                      : settings.mm == 3 ? settings.qsn
-                                         : settings.qn;
-    return count > 0 ? static_cast<u32>(count) : 0;
+    const int counts[] = {0, 0, settings.fsn, settings.qsn, settings.qn};
+    return static_cast<u32>(std::max(counts[settings.mm], 0));
 }
 
 class event_loop {
@@ -158,7 +158,7 @@ void event_loop::read_signal() {
     if (info.ssi_signo == SIGINT) {
         std::puts("want to exit!");
     } else {
-        std::printf("catch signal: %d, abnormal.\n", static_cast<int>(info.ssi_signo));
+        util::print_signal(static_cast<int>(info.ssi_signo));
     }
     quit_sig = true;
 }
@@ -170,8 +170,8 @@ void event_loop::read_console(bool readable) {
     const ssize_t got = readable ? ::read(STDIN_FILENO, text, sizeof text) : 0;
     if (got > 0) return cp_cmd({text, static_cast<u64>(got)});
     if (got < 0 && (errno == EAGAIN || errno == EINTR)) return;
-    ::epoll_ctl(epfd.number, EPOLL_CTL_DEL, STDIN_FILENO,
-                nullptr);  // it would be readable for ever
+    // Ended input would stay readable for ever.
+    ::epoll_ctl(epfd.number, EPOLL_CTL_DEL, STDIN_FILENO, nullptr);
 }
 
 // One read is one command.

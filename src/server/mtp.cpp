@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
+#include <new>
 
 namespace vor {
 
@@ -116,10 +117,15 @@ void mtp::work(slot& s) {
     const ssize_t got = ::read(static_cast<int>(s.peer.sid), piece, sizeof piece);
     if (got < 0 && errno == EAGAIN) return;
     if (got <= 0) return hang_up(s);
-    xstring data(piece, static_cast<u64>(got));
     std::unique_lock hold(iofs_mt, std::defer_lock);
     if (!queues.empty()) hold.lock();  // the event thread has it
-    answer(s, data);
+    try {
+        xstring data(piece, static_cast<u64>(got));
+        answer(s, data);
+    } catch (const std::bad_alloc&) {  // a request can have any length
+        std::puts("a request doesn't fit into the memory.");
+        hang_up(s);
+    }
 }
 
 void mtp::answer(slot& s, xstring& data) {

@@ -1,7 +1,6 @@
 // The dispatcher: gives every socket that has something to read to a thread, which handles it.
 //
-//   event thread --- cp(sid) ---> slot ---> queue ---> worker: read, input chain, output chain,
-//   write
+//   event thread -- cp(sid) --> slot --> queue --> worker: read, input chain, output chain, write
 //
 //   slot of a socket number
 //     peer         who is connected; whether anybody is

@@ -101,23 +101,27 @@ bool sql_s_cp::refuse(xstring& reply) {
     return session.count_failure();
 }
 
-// The result set is written right behind the place of its header.
 void sql_s_cp::run(const xstring_view& statement, xstring& reply) {
+    if (!engine.execute(statement, session.service.result) || !pack_result(reply))
+        reply = wire::status_frame(wire::failed);
+}
+
+// The result set is written right behind the place of its header.
+bool sql_s_cp::pack_result(xstring& reply) {
     constexpr u64 length_field = 4, header = length_field + sizeof wire::done;
-    db::disk::dataset& set = session.service.result;
+    reply.resize(0);
+    reply.resize(header, wire::done);
     try {
-        if (engine.execute(statement, set)) {
-            reply.resize(0);
-            reply.resize(header, wire::done);
-            set.as_string(reply);
-            const u64 length = reply.length - length_field;
-            if (length < wire::close_mark)
-                return wire::put_u32(reply.data, static_cast<u32>(length));
-        }
+        session.service.result.as_string(reply);
     } catch (const std::bad_alloc&) {
-        // There was room for the result set, but not for the reply beside it.
+        session.service.result = {};
+        std::puts("the result doesn't fit into the memory.");
+        return false;
     }
-    reply = wire::status_frame(wire::failed);
+    const u64 length = reply.length - length_field;
+    if (length >= wire::close_mark) return false;
+    wire::put_u32(reply.data, static_cast<u32>(length));
+    return true;
 }
 
 }  // namespace vor

@@ -87,6 +87,7 @@ private:
     bool login(const xstring_view& payload, xstring& reply);
     bool refuse(xstring& reply);
     void run(const xstring_view& statement, xstring& reply);
+    bool pack_result(xstring& reply);  // false: it is too long
 
     sql_session& session;
     db::sql::sql engine;

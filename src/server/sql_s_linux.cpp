@@ -1,7 +1,6 @@
 // qel_sql_s: the server. It serves the database ./qdb to the accounts of qel_rdb.toml.
 
 #include <signal.h>
-#include <unistd.h>
 
 #include <clocale>
 #include <cstdio>
@@ -20,9 +19,7 @@ namespace {
 
 // A broken process closes nothing: the next start repairs the database.
 void sig_exit(int signal) {
-    char text[64];
-    const int length = std::snprintf(text, sizeof text, "catch signal: %d, abnormal.\n", signal);
-    if (write(STDOUT_FILENO, text, length) < 0) _exit(254);
+    util::print_signal(signal);
     std::signal(signal, SIG_DFL);
     std::raise(signal);  // as soon as this returns
 }

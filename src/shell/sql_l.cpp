@@ -33,9 +33,7 @@ void want_exit(int signal) {
 
 // A broken process closes nothing: the next start repairs the database.
 void sig_exit(int signal) {
-    char text[64];
-    const int length = std::snprintf(text, sizeof text, "catch signal: %d, abnormal.\n", signal);
-    if (write(STDOUT_FILENO, text, length) != length) _exit(254);
+    util::print_signal(signal);
     _exit(255);
 }
 

@@ -6,6 +6,7 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
+#include <cstdio>
 #include <cstdlib>
 
 #include "adt/types.h"
@@ -43,6 +44,12 @@ void limit_memory() {
     data.rlim_cur = machine / 4 * 3;
     setrlimit(RLIMIT_DATA, &data);
 #endif
+}
+
+void print_signal(int signal) {
+    char text[64];
+    const int length = std::snprintf(text, sizeof text, "catch signal: %d, abnormal.\n", signal);
+    if (write(STDOUT_FILENO, text, length) < 0) return;  // nobody is left to be told
 }
 
 }  // namespace vor::util

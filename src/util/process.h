@@ -16,4 +16,7 @@ void keep_freed_memory();
 // more fails, where the kernel would end the process.
 void limit_memory();
 
+// The line of a process that a signal ends. A signal handler may call it.
+void print_signal(int signal);
+
 }  // namespace vor::util

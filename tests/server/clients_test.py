@@ -1,10 +1,9 @@
 """Many clients, and rude ones: whatever they do, the server goes on and the data stays whole."""
 
 import threading
-import time
 import unittest
 
-from server import CLOSE, DONE, ServerTest, text
+from server import CLOSE, DONE, ServerTest, login, text
 
 LONG = 'select seq(500000) as n'  # its reply fills every buffer on the way
 
@@ -59,6 +58,21 @@ class ClientsTest(ServerTest):
                 self.assertEqual(failures, [])
                 self.assertEqual(sum(first.numbers('select n from t')), 8 * 5050)
                 self.assertEqual(server.end(), 0)
+
+    def test_thread_for_each_socket_beside_many_files(self):
+        """Its socket numbers are bounded: the files of the tables must leave the low ones free."""
+        server = self.start()
+        client = self.client()
+        for i in range(10):
+            client.run(f'create table t{i} (a i64(), b i64(), c string8())')
+        server.end()
+        server = self.start(2)
+        clients = [self.client() for _ in range(20)]
+        self.assertEqual({client.run('drop table t0')[4] for client in clients}, {0, 1})
+        server.end()
+        server = self.start(2, 4)
+        self.assertEqual(self.client(logged_in=False).ask(login()), b'')
+        self.assertIsNotNone(server.wait_for('connection sid = '))
 
     def test_client_that_does_not_read(self):
         """It holds everybody up, but not for ever."""

@@ -6,6 +6,7 @@ The client is written from the protocol alone: src/server/wire.h says how the by
 import os
 import pathlib
 import queue
+import random
 import shutil
 import signal
 import socket
@@ -40,9 +41,14 @@ def login(user='bob', password='pw', more=b''):
 
 
 def free_port():
-    with socket.socket() as free:
-        free.bind(('127.0.0.1', 0))
-        return free.getsockname()[1]
+    """One that the system gives to no client by itself, so it stays free until the server has it."""
+    while True:
+        with socket.socket() as free:
+            try:
+                free.bind(('', random.randrange(10000, 32000)))
+                return free.getsockname()[1]
+            except OSError:
+                pass
 
 
 class Client:
@@ -160,15 +166,12 @@ class ServerTest(unittest.TestCase):
 
     def start(self, mode=4, threads=None, **options):
         """A server that takes connections at self.port."""
-        while True:
-            self.port = free_port()
-            self.configure(f'[server]\nport = {self.port}\n{ACCOUNTS}')
-            more = ['-n', threads] if threads else []
-            server = self.program(self.port, '-tm', mode, *more, **options)
-            line = server.wait_for('run qel_s', 'bind error')
-            self.assertIsNotNone(line, server.printed)
-            if line.startswith('run'):
-                return server
+        self.port = free_port()
+        self.configure(f'[server]\nport = {self.port}\n{ACCOUNTS}')
+        more = ['-n', threads] if threads else []
+        server = self.program(self.port, '-tm', mode, *more, **options)
+        self.assertIsNotNone(server.wait_for('run qel_s'), server.printed)
+        return server
 
     @staticmethod
     def stop(server):
