@@ -10,6 +10,8 @@ namespace vor {
 
 namespace {
 
+constexpr u64 kept_cells = 1'000'000;  // of a result, whose memory serves the next one
+
 // A user name as the console may show it: anybody can send one, with line feeds and escape
 // sequences.
 xstring printable(const xstring_view& name) {
@@ -102,8 +104,10 @@ bool sql_s_cp::refuse(xstring& reply) {
 }
 
 void sql_s_cp::run(const xstring_view& statement, xstring& reply) {
-    if (!engine.execute(statement, session.service.result) || !pack_result(reply))
+    db::disk::dataset& result = session.service.result;
+    if (!engine.execute(statement, result) || !pack_result(reply))
         reply = wire::status_frame(wire::failed);
+    if (result.rows() * result.cols() > kept_cells) result = {};
 }
 
 // The result set is written right behind the place of its header.
@@ -114,7 +118,6 @@ bool sql_s_cp::pack_result(xstring& reply) {
     try {
         session.service.result.as_string(reply);
     } catch (const std::bad_alloc&) {
-        session.service.result = {};
         std::puts("the result doesn't fit into the memory.");
         return false;
     }

@@ -103,8 +103,8 @@ class Client:
         assert reply[4:5] == b'\0', statement
         columns, name = struct.unpack_from('<QQ', reply, 5)
         assert columns == 1
-        rows, *kind = struct.unpack_from('<Q3B', reply, 21 + name)
-        assert kind[0] == 3, kind
+        rows = struct.unpack_from('<Q', reply, 21 + name)[0]
+        assert not rows or reply[29 + name] == 3, 'no 64-bit integers'
         return [struct.unpack_from('<q', reply, 32 + name + 16 * i + 8)[0] for i in range(rows)]
 
 
