@@ -22,7 +22,6 @@ struct commit_unit::work {
 
     db& database;
     work* around;  // the unit that this thread has open on another database
-    kind sort;
     bool dropped = false;
     u64 rows = 0;
     adt::vector<member> members = {};
@@ -90,11 +89,9 @@ commit_unit::work* commit_unit::find(const db& database) {
     return at;
 }
 
-commit_unit::commit_unit(db& database, kind k) : shared(find(database)), outermost(!shared) {
+commit_unit::commit_unit(db& database) : shared(find(database)), outermost(!shared) {
     if (outermost) {
-        shared = innermost() = new work{database, innermost(), k};
-    } else if (k == kind::whole) {
-        shared->sort = k;
+        shared = innermost() = new work{database, innermost()};
     }
 }
 
@@ -119,7 +116,7 @@ bool commit_unit::commit() {
 
 bool commit_unit::checkpoint(u64 rows) {
     shared->rows += rows;
-    if (shared->sort == kind::whole || shared->rows < rows_between_looks) return true;
+    if (shared->rows < rows_between_looks) return true;
     shared->rows = 0;
     return shared->gathered() < checkpoint_bytes || shared->commit();
 }

@@ -23,12 +23,7 @@ struct tab_fd;
 
 class commit_unit {
 public:
-    enum class kind {
-        divisible,  // a long import may end it between two rows
-        whole,      // atomic execution: checkpoint() does nothing
-    };
-
-    explicit commit_unit(db& database, kind k = kind::divisible);
+    explicit commit_unit(db& database);
     ~commit_unit();  // drops what was not committed
     commit_unit(const commit_unit&) = delete;
     commit_unit& operator=(const commit_unit&) = delete;
@@ -41,9 +36,9 @@ public:
     // back. The unit can be used for further changes.
     [[nodiscard]] bool commit();
 
-    // Commits and goes on, when enough has gathered. To be called between two rows, with the number
-    // of rows since the last call.
-    [[nodiscard]] bool checkpoint(u64 rows = 1);
+    // Commits and goes on, when enough has gathered. For changes that may stay when later ones
+    // fail; to be called between two rows, with the number of rows since the last call.
+    [[nodiscard]] bool checkpoint(u64 rows);
 
     // Takes everything back. A joined unit has the outermost one do it at its end.
     void drop();

@@ -1,6 +1,5 @@
 // insert, update, delete, and atom_exec, which runs several of them as one.
 
-#include "db/disk/commit_unit.h"
 #include "db/sql/expr.h"
 #include "db/sql/literals.h"
 #include "db/sql/sql.h"
@@ -8,7 +7,6 @@
 namespace vor::db::sql {
 
 using disk::col_op;
-using disk::commit_unit;
 using disk::val;
 using col = dataset::col;
 
@@ -48,7 +46,7 @@ namespace {
 // Rows on their way into a table, which takes many at once faster than one by one.
 class row_batch {
 public:
-    explicit row_batch(tab& table, commit_unit& unit) : table(table), unit(unit) {}
+    explicit row_batch(tab& table) : table(table) {}
 
     bool resolve(const disk::name_list& names) { return table.resolve(names, target); }
     bool is_resolved() const { return target.size != 0; }
@@ -69,7 +67,7 @@ public:
         for (u64 i = whole; i < values.size; ++i) begun.push_back(std::move(values[i]));
         values.size = whole;
         const u64 rows = whole / target.size;
-        const bool done = table.insert_rows(target, values) == rows && unit.checkpoint(rows);
+        const bool done = table.insert_rows(target, values) == rows;
         values.size = whole = 0;
         for (val& v : begun) add(std::move(v));
         return done;
@@ -79,7 +77,6 @@ private:
     static constexpr u64 most = 256;
 
     tab& table;
-    commit_unit& unit;
     tab::row_target target;
     adt::vector<val> values;
     u64 whole = 0;  // how many of them belong to rows that have ended
@@ -88,9 +85,8 @@ private:
 }  // namespace
 
 bool sql::insert_values(const node& statement, tab& table) {
-    commit_unit unit(database);
     disk::name_list names;
-    row_batch rows(table, unit);
+    row_batch rows(table);
     for (const node& part : children(statement)) {
         if (part.type == r_field_name) {
             names.push_back(fot_name(part));
@@ -105,7 +101,7 @@ bool sql::insert_values(const node& statement, tab& table) {
             if (!(rows.is_resolved() ? rows.end_row() : rows.resolve(names))) return false;
         }
     }
-    return rows.insert() && unit.commit();
+    return rows.insert();
 }
 
 // Columns that the query has beyond those listed are left out.
@@ -114,15 +110,14 @@ bool sql::insert_query(const node& statement, const node& select, tab& table) {
     for (const node& part : children(statement))
         if (part.type == r_field_name) names.push_back(fot_name(part));
     dataset found;
-    commit_unit unit(database);
-    row_batch rows(table, unit);
+    row_batch rows(table);
     if (!eval_select(select, found, nullptr) || found.cols() < names.size) return false;
     if (!rows.resolve(names)) return false;
     for (dataset::row& line : found.lines) {
         for (u64 i = 0; i < names.size; ++i) rows.add(std::move(line.values[i]));
         if (!rows.end_row()) return false;
     }
-    return rows.insert() && unit.commit();
+    return rows.insert();
 }
 
 // ---- update
@@ -184,7 +179,6 @@ bool sql::eval_delete(const node& statement, iud* undo) {
 // ---- several as one
 
 bool sql::eval_atom_exec(const node& statement) {
-    const commit_unit unit(database, commit_unit::kind::whole);
     adt::vector<iud> finished;
     for (const node& part : children(statement)) {
         if (part.type != r_atom_ddl) continue;

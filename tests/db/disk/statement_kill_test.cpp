@@ -58,7 +58,7 @@ const std::vector<change> row_changes = {
      }},
     {"two tables in one unit",
      [](db& b) {
-         commit_unit unit(b, commit_unit::kind::whole);
+         commit_unit unit(b);
          return insert(*b.tab_of("t"), "6 6 f") && b.tab_of("u")->del(ids({1})) == 1 &&
                 insert(*b.tab_of("u"), "2") && unit.commit();
      }},
