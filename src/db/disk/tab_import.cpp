@@ -31,7 +31,6 @@ struct row_batch {
     static constexpr u64 most = 256;
 
     adt::vector<val> values;
-    adt::vector<xstring> titles;  // the first cell of each row, for messages
     u64 rows = 0;
 
     // False when a cell holds no value of its column's type.
@@ -47,11 +46,10 @@ struct row_batch {
                 return false;
             }
         }
-        titles.resize(++rows);
-        titles[rows - 1].assign(cells[0]);
+        ++rows;
         return true;
     }
-    void clear() { values.size = titles.size = rows = 0; }
+    void clear() { values.size = rows = 0; }
 };
 
 }  // namespace
@@ -83,13 +81,18 @@ bool tab::import_rows(util::csv_rows& records, bool hex, const char* label) {
     row_target target;
     const bool complete = resolve(names, target);  // else the first row is refused
 
-    // What stands before a refused record stays.
+    // What stands before a refused record stays. On a full disk, that is the first one that could
+    // not be written: the table itself knows which.
     commit_unit unit(owner);
-    int line = 1;
-    const auto refused = [&](const xstring_view& title) {
-        std::printf("import %s failed at the %d line: %.*s...\n", label, line, int(title.length),
-                    title.data);
-        (void)unit.commit();
+    const u64 before = rows();
+    const auto refused = [&] {
+        (void)commit_unit::settle(owner);
+        const u64 line = rows() - before + 1;
+        bool found = records.rewind();
+        for (u64 i = 0; i <= line && found; ++i) found = records.next(cells) == got::record;
+        const xstring_view title = found ? cells[0] : xstring_view();
+        std::printf("import %s failed at the %d line: %.*s...\n", label, int(line),
+                    int(title.length), title.data);
         return false;
     };
     row_batch batch;
@@ -101,15 +104,15 @@ bool tab::import_rows(util::csv_rows& records, bool hex, const char* label) {
         fits = is_row && complete && batch.add(cells, types, hex);
         if (fits && batch.rows < row_batch::most) continue;
 
-        const u64 done = batch.rows ? insert_rows(target, batch.values) : 0;
-        line += int(done);
-        if (done < batch.rows) return refused(batch.titles[done]);
-        if (is_row && !fits) return refused(cells[0]);
-        if (done && !unit.checkpoint(done)) return refused(batch.titles[0]);
+        if (insert_rows(target, batch.values) < batch.rows || !unit.checkpoint(batch.rows))
+            return refused();
+        if (is_row && !fits) return refused();
         batch.clear();
     } while (fits);
-    if (next != got::end) std::printf("there is invalid data in line: %d\n", line);
-    return unit.commit() && next == got::end;
+    if (!commit_unit::settle(owner)) return refused();
+    if (next == got::end) return true;
+    std::printf("there is invalid data in line: %d\n", int(rows() - before + 1));
+    return false;
 }
 
 }  // namespace vor::db::disk
