@@ -1,16 +1,15 @@
 // select: rows of one table, expressions over them, and what is joined to the result.
 
-#include <algorithm>
 #include <cstdio>
 
 #include "db/sql/expr.h"
 #include "db/sql/file_clause.h"
 #include "db/sql/literals.h"
 #include "db/sql/sql.h"
+#include "db/sql/top_rows.h"
 
 namespace vor::db::sql {
 
-using disk::op_type;
 using disk::val;
 using disk::val_info;
 using col = dataset::col;
@@ -78,13 +77,6 @@ bool select_exprs(const node& exprs, const row_source& rows, dataset& out) {
     return true;
 }
 
-// The dataset_post of a select_one that stands at a place; null when there are fewer.
-const node* post_at(const node& select_one, u64 place) {
-    for (const node& part : children(select_one))
-        if (part.type == r_dataset_post && place-- == 0) return part.first();
-    return nullptr;
-}
-
 // Whether the result has the table's own columns under their own names.
 bool shows_columns(const node& exprs, const row_source& rows) {
     if (exprs.first()->type == r_all_expr) return true;
@@ -92,38 +84,6 @@ bool shows_columns(const node& exprs, const row_source& rows) {
         if (part.type == r_expr && child(part, r_field_name)) return false;
     disk::name_list names;
     return are_columns(exprs, rows, names);
-}
-
-// "order by c first 10" of a whole table: c's index knows these rows, so only they are read, and
-// those with the same value as the last of them. False when the statement asks for something else.
-bool first_by_index(const node& select_one, const row_source& rows, id_list& out) {
-    const node* order = post_at(select_one, 0);
-    const node* filter = post_at(select_one, 1);
-    if (!filter || order->type != r_order || filter->type != r_filter) return false;
-    const node& range = *filter->first();
-    if (range.type != r_line_range_expr || *range.start != 'f') return false;
-    const node* where = child(select_one, r_where);
-    if (where && child(*where, r_where_cond)) return false;
-
-    u64 keys = 0;
-    for (const node& part : children(*order)) keys += part.type == r_field_name;
-    if (keys != 1 || has_literal(*order, "rand")) return false;
-    const xstring column = fot_name(*child(*order, r_field_name));
-    if (!rows.table->is_exists_field(column)) return false;
-    if (!shows_columns(*child(select_one, r_exprs), rows)) return false;
-
-    const bool down = has_literal(*order, "desc");
-    const node* digits = child(range, r_uint_dec);
-    const val count(digits ? eval_count(*digits) : 1);
-    id_list best, last;
-    adt::vector<val> value;
-    if (!rows.table->find_id(column, down ? op_type::max_k : op_type::min_k, count, {}, best))
-        return false;
-    last.push_back(best[down ? 0 : best.size - 1]);
-    if (!rows.table->select_from_id(column, last, value)) return false;
-    rows.table->find_id(column, down ? op_type::ge : op_type::le, value[0], {}, out);
-    std::sort(out.begin(), out.end());
-    return true;
 }
 
 // A column selected by a name in [ ] is called by that text.
@@ -171,10 +131,14 @@ bool sql::eval_select_one(const node& select_one, dataset& out, const row_scope*
     const tab* table = from ? database.tab_of(fot_name(*from)) : nullptr;
     id_list ids;
     const row_source rows{.table = table, .ids = &ids, .scope = outer};
-    if (!(table && first_by_index(select_one, rows, ids)) &&
+    const node& exprs = *child(select_one, r_exprs);
+    const top_rows top(select_one, table);
+    const bool only_top = top.is_asked() && shows_columns(exprs, rows);
+    if (!(only_top && top.find(ids)) &&
         !select_where(table, child(select_one, r_where), ids, outer))
         return false;
-    if (!select_exprs(*child(select_one, r_exprs), rows, out)) return false;
+    if (only_top) top.keep(ids);
+    if (!select_exprs(exprs, rows, out)) return false;
     for (const node& part : children(select_one))
         if (part.type == r_dataset_post && !eval_dataset_post(part, out)) return false;
     return true;

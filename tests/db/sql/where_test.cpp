@@ -78,16 +78,17 @@ public:
             << where;
     }
 
-    // The first rows of an order, which an index can tell, against the same rows of the whole one.
+    // The first rows of an order, which are found by their keys, against those of the whole one.
     void check_first_rows() {
-        for (const column& c : columns) {
-            for (const std::string direction : {" asc", " desc"}) {
-                for (const std::string k : {"1", "2", "9", "10", "40", "99"}) {
-                    const std::string order = "select * from t order by " + (c.name + direction);
-                    EXPECT_EQ(e.run(order + " first " + k), e.run(order + " range 1 " + k))
-                        << order;
-                }
-            }
+        rows any_row;
+        for (int i = 0; i < 500 && !testing::Test::HasFailure(); ++i) {
+            std::string select = "select * from t";
+            if (below(2)) select += " where " + chain(1, any_row);
+            select += std::string(" order by ") + columns[below(6)].name;
+            if (below(2)) select += std::string(", ") + columns[below(6)].name;
+            select += below(2) ? " asc" : " desc";
+            const std::string k = std::to_string(1 + below(50));
+            EXPECT_EQ(e.run(select + " first " + k), e.run(select + " range 1 " + k)) << select;
         }
     }
 
@@ -181,7 +182,7 @@ TEST(where, finds_what_a_look_at_every_row_finds) {
     for (int i = 0; i < 3000 && !testing::Test::HasFailure(); ++i) random.check_one();
 }
 
-TEST(where, finds_the_first_rows_of_an_order_in_an_index) {
+TEST(where, finds_the_first_rows_of_an_order_by_their_keys) {
     conditions().check_first_rows();
 }
 

@@ -1,0 +1,69 @@
+#include "db/sql/top_rows.h"
+
+#include <algorithm>
+
+#include "db/sql/literals.h"
+#include "db/val_sort.h"
+
+namespace vor::db::sql {
+
+using disk::id_list;
+using disk::op_type;
+using disk::val;
+
+top_rows::top_rows(const node& select_one, const disk::tab* table) : table(table) {
+    const node* posts[2] = {};
+    u64 given = 0;
+    for (const node& part : children(select_one))
+        if (part.type == r_dataset_post && given < 2) posts[given++] = part.first();
+    const auto [order, filter] = posts;
+    if (!table || given < 2 || order->type != r_order || filter->type != r_filter) return;
+    const node& range = *filter->first();
+    if (range.type != r_line_range_expr || *range.start != 'f' || has_literal(*order, "rand"))
+        return;
+
+    for (const node& part : children(*order)) {
+        if (part.type != r_field_name) continue;
+        keys.push_back(fot_name(part));
+        if (!table->is_exists_field(keys[keys.size - 1])) return;
+    }
+    descending = has_literal(*order, "desc");
+    const node* where = child(select_one, r_where);
+    whole_table = !where || !child(*where, r_where_cond);
+    const node* digits = child(range, r_uint_dec);
+    count = digits ? eval_count(*digits) : 1;
+}
+
+// All that are not behind the last of them: several rows can have its value.
+bool top_rows::find(id_list& out) const {
+    if (!whole_table || keys.size != 1) return false;
+    id_list best, last;
+    adt::vector<val> value;
+    const op_type extremes = descending ? op_type::max_k : op_type::min_k;
+    if (!table->find_id(keys[0], extremes, val(count), {}, best)) return false;
+    last.push_back(best[descending ? 0 : best.size - 1]);
+    if (!table->select_from_id(keys[0], last, value)) return false;
+    table->find_id(keys[0], descending ? op_type::ge : op_type::le, value[0], {}, out);
+    std::sort(out.begin(), out.end());
+    return true;
+}
+
+void top_rows::keep(id_list& ids) const {
+    if (ids.size <= count) return;
+    adt::vector<adt::vector<val>> columns;
+    columns.resize(keys.size);
+    for (u64 k = 0; k < keys.size; ++k) table->select_from_id(keys[k], ids, columns[k]);
+    adt::vector<const val*> cells;
+    cells.reserve_exact(ids.size * keys.size);
+    for (u64 i = 0; i < ids.size; ++i)
+        for (const adt::vector<val>& column : columns) cells.push_back(&column[i]);
+
+    adt::vector<u64> places = disk::ascending(cells, ids.size);
+    if (descending) std::reverse(places.begin(), places.end());
+    places.size = count;
+    std::sort(places.begin(), places.end());
+    for (u64 i = 0; i < count; ++i) ids[i] = ids[places[i]];
+    ids.size = count;
+}
+
+}  // namespace vor::db::sql

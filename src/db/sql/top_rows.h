@@ -1,0 +1,35 @@
+// The first rows in an order: "order by a, b desc first 10". Their keys alone tell which ones they
+// are, so that nobody reads and sorts whole rows of which all but ten are dropped again.
+
+#pragma once
+
+#include "db/disk/tab.h"
+#include "db/sql/tree.h"
+
+namespace vor::db::sql {
+
+class top_rows {
+public:
+    // table is null for a select without one.
+    top_rows(const node& select_one, const disk::tab* table);
+
+    // Whether the select_one asks for such rows, provided that its result has the table's columns
+    // under their own names.
+    bool is_asked() const { return count != 0; }
+
+    // Rows of the whole table that can be among them, as the index of the only key knows; ascending
+    // ids. False when there is a condition, or more than one key.
+    bool find(disk::id_list& out) const;
+
+    // Leaves those that the statement will show, in the order they had.
+    void keep(disk::id_list& ids) const;
+
+private:
+    const disk::tab* table;
+    disk::name_list keys;
+    u64 count = 0;
+    bool descending = false;
+    bool whole_table = true;
+};
+
+}  // namespace vor::db::sql
