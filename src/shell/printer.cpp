@@ -89,7 +89,7 @@ u64 width_of_client(const char* text, u64 length) {
     return width;
 }
 
-void print_table(const dataset& set, width_of_fn width_of) {
+void print_table(const dataset& set, width_of_fn width_of, const char* tail) {
     const u64 rows = set.rows(), cols = set.cols();
     vector<cell> cells;  // row by row
     vector<u64> widths;
@@ -130,6 +130,7 @@ void print_table(const dataset& set, width_of_fn width_of) {
         }
         out.append("\n");
     }
+    out.append(tail);
     fast_printf(out);
 
     std::fflush(stdout);

@@ -61,20 +61,24 @@ void load_conf() {
         std::puts("load configuration failed");
 }
 
-// The line that ends a statement's answer. It is written together with the next prompt: behind a
-// table standard output has no buffer, and a write takes longer than many a statement.
-using closing_line = char[64];
+constexpr char prompt[] = "qel_db_local:>";
 
-void run_statement(db::sql::sql& engine, const adt::string::xstring& text, db::disk::dataset& set,
-                   closing_line& closing) {
+// The answer ends with the next prompt: behind a table standard output has no buffer, and a second
+// write would take longer than many a statement.
+void run_statement(db::sql::sql& engine, const adt::string::xstring& text, db::disk::dataset& set) {
     using clock = std::chrono::steady_clock;
     const auto start = clock::now();
     const bool done = engine.execute(text, set);
     const auto spent = std::chrono::duration_cast<std::chrono::microseconds>(clock::now() - start);
     const unsigned long long us = spent.count();
-    if (done && set.cols()) shell::print_table(set, shell::width_of_local);
-    std::snprintf(closing, sizeof closing,
-                  done ? "execute time: %llu us\n" : "execute failed! and time: %llu us\n", us);
+    char end[96];
+    std::snprintf(end, sizeof end, "execute%s time: %llu us\n%s", done ? "" : " failed! and", us,
+                  prompt);
+    if (done && set.cols())
+        shell::print_table(set, shell::width_of_local, end);
+    else
+        std::fputs(end, stdout);
+    set.clear();
 }
 
 void prompt_loop(db::disk::db& database) {
@@ -86,15 +90,14 @@ void prompt_loop(db::disk::db& database) {
     std::snprintf(version, sizeof version, "version: %s, author: %s, mail: %s, code: %s.\n",
                   util::local_shell_version, util::maker_team, util::maker_mail,
                   util::maker_author);
-    closing_line closing = "";
+    std::fputs(prompt, stdout);
     for (;;) {
-        set.clear();
-        std::printf("%sqel_db_local:>", closing);
         std::fflush(stdout);
-        closing[0] = 0;
         if (lines.next(line) != shell::input::line || shell::begins_with(line, "exit")) return;
-        if (line.length == 0 || shell::run_command(line, version)) continue;
-        run_statement(engine, line, set, closing);
+        if (line.length == 0 || shell::run_command(line, version))
+            std::fputs(prompt, stdout);
+        else
+            run_statement(engine, line, set);
     }
 }
 
