@@ -27,6 +27,7 @@ constexpr char help_text[] =
 }  // namespace
 
 input line_reader::next(xstring& line) {
+    if (signalled && *signalled) return input::interrupted;  // lines that have come stay unread
     u64 searched = begin;
     for (;;) {
         const u64 left = buffer.length - searched;

@@ -14,7 +14,7 @@ enum class input { line, end, interrupted };
 // Lines from standard input, without the line feed. The last one may do without it.
 class line_reader {
 public:
-    // With a flag that signal handlers set, a wait for input ends as soon as one of them has run.
+    // With a flag that signal handlers set, there are no more lines as soon as one of them has run.
     // The flag is looked at while SIGINT and SIGTERM are blocked, so no signal is missed.
     explicit line_reader(const volatile std::sig_atomic_t* signalled = nullptr)
         : signalled(signalled) {}

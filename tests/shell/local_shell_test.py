@@ -89,6 +89,14 @@ class LocalShellTest(unittest.TestCase):
                 self.assertTrue(shell.has_printed(words), shell.printed)
                 self.assertIn(f't{number}', self.run_session('show tables'))
 
+    def test_signal_between_typed_statements(self):
+        """Those that have been read already don't run any more."""
+        shell = self.start()
+        shell.type('select sum(seq(300000)) as s\n' * 1000)
+        shell.wait_for('execute time')
+        self.assertEqual(shell.end(signal.SIGINT), 0)
+        self.assertLess(sum('execute time' in line for line in shell.printed), 1000)
+
     def test_killed(self):
         """What was acknowledged is there, in order, and at most the statement under way besides."""
         total = 0
