@@ -33,6 +33,7 @@ void install_handlers() {
     pthread_sigmask(SIG_BLOCK, &ending, nullptr);
     for (const int fault : {SIGSEGV, SIGABRT, SIGILL}) std::signal(fault, sig_exit);
     std::signal(SIGPIPE, SIG_IGN);
+    std::signal(SIGTTIN, SIG_IGN);  // in a terminal's background, reading its input only fails
     std::atexit(at_exit);
 }
 

@@ -111,10 +111,10 @@ class Client:
 class Program:
     """A program, its console and the lines that it has printed."""
 
-    def __init__(self, name, *arguments, cwd, stdin=subprocess.PIPE):
+    def __init__(self, name, *arguments, cwd, stdin=subprocess.PIPE, preexec_fn=None):
         self.process = subprocess.Popen([PROGRAMS / name, *map(str, arguments)], cwd=cwd, stdin=stdin,
                                         stdout=subprocess.PIPE, stderr=subprocess.STDOUT, text=True,
-                                        errors='replace')
+                                        errors='replace', preexec_fn=preexec_fn)
         self.printed = []
         self.lines = queue.Queue()
         self.reader = threading.Thread(target=self.read, daemon=True)

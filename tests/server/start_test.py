@@ -1,9 +1,11 @@
 """How the server starts and ends: command lines, configurations, signals, the console."""
 
+import fcntl
 import os
 import pathlib
 import signal
 import subprocess
+import termios
 import time
 import unittest
 
@@ -118,6 +120,27 @@ class StartTest(ServerTest):
                 self.assertEqual(client.run('show tables')[4], 0)
                 server.end()
         os.close(pipe)
+
+    def test_in_the_background_of_a_terminal(self):
+        """What is typed there is for others: reading it must not stop the server."""
+        terminal, stdin = os.openpty()
+        self.addCleanup(os.close, terminal)
+        self.addCleanup(os.close, stdin)
+
+        def go_behind():
+            os.setsid()
+            fcntl.ioctl(0, termios.TIOCSCTTY, 0)
+            if server := os.fork():
+                os.closerange(3, 100)  # Popen waits for them
+                signal.signal(signal.SIGTERM, lambda *_: os.kill(server, signal.SIGTERM))
+                os._exit(os.waitstatus_to_exitcode(os.waitpid(server, 0)[1]))
+            os.setpgid(0, 0)
+
+        self.addCleanup(self.start(stdin=stdin, preexec_fn=go_behind).end)
+        client = self.client()
+        os.write(terminal, b'typed\n')
+        for _ in range(3):
+            self.assertEqual(client.run('show tables')[4], 0)
 
     def test_second_server(self):
         self.start()
