@@ -1,6 +1,10 @@
 // The dispatcher: gives every socket that has something to read to a thread, which handles it.
 //
-//   event thread -- cp(sid) --> slot --> queue --> worker: read, input chain, output chain, write
+//   a connection's life
+//     accept       event thread: its socket's number gets a slot
+//     request      event thread: cp(sid) queues the slot
+//                  worker: read, then under iofs_mt input chain, output chain, write
+//     end          worker: the client has left, or a filter has ended it; the slot stays
 //
 //   slot of a socket number
 //     peer         who is connected; whether anybody is

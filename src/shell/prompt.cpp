@@ -27,7 +27,7 @@ constexpr char help_text[] =
 }  // namespace
 
 input line_reader::next(xstring& line) {
-    if (signalled && *signalled) return input::interrupted;  // lines that have come stay unread
+    if (signalled) return input::interrupted;  // lines that have come stay unread
     u64 searched = begin;
     for (;;) {
         const u64 left = buffer.length - searched;
@@ -53,17 +53,16 @@ input line_reader::next(xstring& line) {
 }
 
 bool line_reader::wait() const {
-    if (!signalled) return true;
     sigset_t ends, before;
     sigemptyset(&ends);
     sigaddset(&ends, SIGINT);
     sigaddset(&ends, SIGTERM);
     pthread_sigmask(SIG_BLOCK, &ends, &before);
     pollfd in{STDIN_FILENO, POLLIN, 0};
-    while (!*signalled && ppoll(&in, 1, nullptr, &before) < 0 && errno == EINTR) {
+    while (!signalled && ppoll(&in, 1, nullptr, &before) < 0 && errno == EINTR) {
     }
     pthread_sigmask(SIG_SETMASK, &before, nullptr);
-    return !*signalled;
+    return !signalled;
 }
 
 bool line_reader::fill() {

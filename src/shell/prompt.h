@@ -16,7 +16,7 @@ class line_reader {
 public:
     // With a flag that signal handlers set, there are no more lines as soon as one of them has run.
     // The flag is looked at while SIGINT and SIGTERM are blocked, so no signal is missed.
-    explicit line_reader(const volatile std::sig_atomic_t* signalled = nullptr)
+    explicit line_reader(const volatile std::sig_atomic_t& signalled = no_signal)
         : signalled(signalled) {}
 
     input next(adt::string::xstring& line);
@@ -25,7 +25,9 @@ private:
     bool wait() const;  // false: a signal came first
     bool fill();        // false: end of input
 
-    const volatile std::sig_atomic_t* signalled;
+    static constexpr std::sig_atomic_t no_signal = 0;
+
+    const volatile std::sig_atomic_t& signalled;
     adt::string::xstring buffer;
     u64 begin = 0;  // what lies before has been handed out
     bool at_end = false;

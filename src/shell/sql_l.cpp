@@ -85,7 +85,7 @@ void prompt_loop(db::disk::db& database) {
     db::sql::sql engine(database);
     db::disk::dataset set;
     adt::string::xstring line;
-    shell::line_reader lines(&ending);
+    shell::line_reader lines(ending);
     char version[256];
     std::snprintf(version, sizeof version, "version: %s, author: %s, mail: %s, code: %s.\n",
                   util::local_shell_version, util::maker_team, util::maker_mail,

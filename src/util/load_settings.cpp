@@ -1,8 +1,6 @@
 #include "util/load_settings.h"
 
-#include <cstdio>
-#include <memory>
-
+#include "util/read_file.h"
 #include "util/settings.h"
 
 namespace vor::util {
@@ -11,12 +9,8 @@ using adt::string::xstring;
 using algorithm::toml;
 
 const toml::table* read_toml_file(const char* path, toml& reader) {
-    const std::unique_ptr<FILE, int (*)(FILE*)> file(std::fopen(path, "rb"), std::fclose);
-    if (!file) return nullptr;
     xstring text;
-    char piece[4096];
-    while (const u64 got = std::fread(piece, 1, sizeof piece, file.get())) text.append(piece, got);
-    return text.length && !std::ferror(file.get()) ? reader.parse(text) : nullptr;
+    return read_file(path, text) && text.length ? reader.parse(text) : nullptr;
 }
 
 namespace {
@@ -37,7 +31,7 @@ void load_cache(const toml::table& cache) {
 
 void take_count(const toml::table& from, const char* key, u32& to) {
     const i64 count = from.get(key, i64{0});
-    if (count > 0) to = static_cast<u32>(count);
+    if (count > 0 && static_cast<u32>(count)) to = static_cast<u32>(count);
 }
 
 }  // namespace

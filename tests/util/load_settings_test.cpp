@@ -1,0 +1,50 @@
+#include "util/load_settings.h"
+
+#include <gtest/gtest.h>
+
+#include "util/settings.h"
+
+using namespace vor;
+
+namespace {
+
+void load(const char* text) {
+    algorithm::toml reader;
+    const algorithm::toml::table* root = reader.parse(text);
+    ASSERT_TRUE(root);
+    util::load_engine_settings(*root);
+}
+
+TEST(load_settings, counts) {
+    const struct {
+        const char* text;
+        u32 write_cache, sort, csv;
+    } cases[] = {
+        {"[log]", 8192, 65536, 33554432},
+        {"[cache]\nwrite_cache_count = 100", 0, 65536, 33554432},
+        {"[cache]\nwrite_cache_count = 100\nenable_write_cache = true", 100, 65536, 33554432},
+        {"[big_csv]\nexternal_sort_count = 1\ncsv_read_once_size = 2", 8192, 1, 2},
+        // No part of a file or a sort can be empty, also when only the low 32 bits are 0.
+        {"[big_csv]\nexternal_sort_count = 4294967296\ncsv_read_once_size = -1", 8192, 65536,
+         33554432},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.text);
+        util::write_cache_count = 8192;
+        util::external_sort_count = 65536;
+        util::csv_once_size = 33554432;
+        load(c.text);
+        EXPECT_EQ(util::write_cache_count, c.write_cache);
+        EXPECT_EQ(util::external_sort_count, c.sort);
+        EXPECT_EQ(util::csv_once_size, c.csv);
+    }
+}
+
+TEST(load_settings, first_level_of_a_table_holds) {
+    load("[cache]\ncache_table = [{name = \"t\", cache_level = 3}, {name = \"t\", cache_level = 4}]");
+    const auto level = util::cache_table.find("t");
+    ASSERT_TRUE(level);
+    EXPECT_EQ(level->value.second, 3);
+}
+
+}  // namespace
