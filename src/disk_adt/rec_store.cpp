@@ -190,8 +190,8 @@ bool rec_store::first_touch(block& b, u64 in_block) {
 }
 
 void rec_store::keep_old(u64 pos, const u8* record) {
-    old.resize(old.size + entry_len());
-    u8* entry = old.end() - entry_len();
+    old.resize(old.size() + entry_len());
+    u8* entry = old.data() + old.size() - entry_len();
     put_word(entry, head_len + pos);
     put_word(entry + 8, record_len);
     memcpy(entry + undo_log::entry_head, record, record_len);
@@ -201,16 +201,16 @@ void rec_store::keep_old(u64 pos, const u8* record) {
 
 void rec_store::settle() {
     then = now;
-    if (old.capacity > most_kept) old = adt::vector<u8>();
-    old.resize(0);
+    if (old.capacity() > most_kept) old = {};
+    old.clear();
     log_start = log.length();
     ++operation;
 }
 
 void rec_store::drop() {
     now = then;
-    put_back(old.data, old.size);
-    old.resize(0);
+    put_back(old.data(), old.size());
+    old.clear();
     if (has_spilled()) put_back_logged();
     settle();
 }
@@ -256,8 +256,8 @@ bool rec_store::each_change(const taker& take) {
             if (at / entry_len() % pause == 0 && frame_pool::is_full()) trim();
         }
     }
-    for (u64 at = 0; at < old.size; at += entry_len()) {
-        if (!take_one(word(old.data + at) - head_len, take)) return false;
+    for (u64 at = 0; at < old.size(); at += entry_len()) {
+        if (!take_one(word(old.data() + at) - head_len, take)) return false;
     }
     for (u64 pos = then.end; pos < now.end;) {
         const u64 block_end = (block_of(pos) + 1) * block_len;
@@ -322,7 +322,7 @@ bool rec_store::write_frames() {
 // and where the file ended.
 bool rec_store::log_old() {
     const bool first = !has_spilled();
-    if (!old.size && (!first || now.end == then.end)) return true;
+    if (old.empty() && (!first || now.end == then.end)) return true;
     if (util::log_lvl < 2) return false;
     if (first) {
         adt::vector<u8> file_end;
@@ -330,8 +330,8 @@ bool rec_store::log_old() {
         put_word(file_end.data, head_len + then.end);
         if (!log.append(file_end.data, file_end.size)) return false;
     }
-    if (!log.append(old.data, old.size)) return false;
-    old.resize(0);
+    if (!log.append(old.data(), old.size())) return false;
+    old.clear();
     return true;
 }
 

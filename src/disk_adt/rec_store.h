@@ -16,6 +16,7 @@
 #pragma once
 
 #include <functional>
+#include <vector>
 
 #include "adt/types.h"
 #include "adt/vector.h"
@@ -72,9 +73,9 @@ public:
 
     bool has_failed() const { return failed || broken; }
     bool has_changes() const {
-        return now.head != then.head || now.end != then.end || old.size || has_spilled();
+        return now.head != then.head || now.end != then.end || old.size() || has_spilled();
     }
-    u64 gathered() const { return old.size + (now.end - then.end); }
+    u64 gathered() const { return old.size() + (now.end - then.end); }
 
     void begin() { failed = false; }
     void fail() { failed = true; }
@@ -153,8 +154,10 @@ private:
     u64 written = 0;    // how far the file was written since the last flush
 
     state now;
-    state then;           // when the operation began
-    adt::vector<u8> old;  // undo entries of the operation that the log doesn't hold
+    state then;  // when the operation began
+    // Undo entries of the operation that the log doesn't hold. Not the system's vector: that one
+    // would clear, and so touch, all the memory that it reserves.
+    std::vector<u8> old;
     u64 operation = 1;
     bool failed = false;  // the operation
     bool broken = false;  // the store, until it is opened again: something could not be taken back
