@@ -66,7 +66,8 @@ private:
     place find(const E& entry) const {
         place at = {root(), no_node, left_at};
         while (at.node != no_node) {
-            const u8* node = store().view(at.node);
+            const u8* node = follow(at.parent, at.node);
+            if (!node) return {no_node, no_node, left_at};  // the operation has failed
             const stored_entry<decltype(entry.value)> stored(node + layout_of<E>(sized).entry_at());
             const i64 order = adt::order<E>::cmp(entry, stored);
             if (order == 0) break;

@@ -1,6 +1,7 @@
 #include "disk_adt/node_store.h"
 
 #include <assert.h>
+#include <stdio.h>
 #include <string.h>
 
 #include <algorithm>
@@ -31,6 +32,13 @@ bool node_store::reopen() {
     const bool new_tree = !file_exists(data_path());
     if (!slots_left.open(new_tree || !file_exists(free_path()))) return false;
     if (!records.open(new_tree)) {
+        slots_left.close();
+        return false;
+    }
+    is_damaged = false;
+    if (root() != -1 && !records.holds(static_cast<u64>(root()))) {
+        report_damage();
+        records.close();
         slots_left.close();
         return false;
     }
@@ -104,6 +112,12 @@ void node_store::drop() {
     records.drop();
     slots_left.drop();
     depth = 0;
+}
+
+void node_store::report_damage() {
+    if (!is_damaged) printf("%s: damaged.\n", data_path().data);
+    is_damaged = true;
+    fail();
 }
 
 // ---- Slots

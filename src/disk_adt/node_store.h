@@ -72,6 +72,7 @@ public:
 
     u64 free_count() const { return slots_left.head(); }
     i64 free_at(u64 k);  // 0 is the bottom of the stack, free_count() - 1 the next to be used
+    void forget_free() { slots_left.set_head(0); }  // costs no more than the slots
 
     // Nobody holds a pointer from view or edit: memory may be given back when it is short. To be
     // called between two tree operations and every thousand steps of a long walk.
@@ -96,6 +97,10 @@ public:
     // The operation can't succeed any more: its end takes it back.
     void fail() { records.fail(); }
     bool has_failed() const { return records.has_failed() || slots_left.has_failed(); }
+
+    // A record can't be what its tree made of it: the file was damaged from outside. Says so, once,
+    // and fails.
+    void report_damage();
 
     // Takes back everything since the outermost begin_op and ends it. Does nothing outside one.
     void drop();
@@ -129,6 +134,7 @@ private:
     rec_store slots_left;
     u64 levels = 0;
     u64 depth = 0;
+    bool is_damaged = false;
 };
 
 // One operation on a store: commit() ends it, an early return or an exception takes it back.

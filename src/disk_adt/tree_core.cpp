@@ -35,6 +35,17 @@ void tree_core::set_link(i64 pos, u64 link, i64 to) {
     set_field(store_->edit(pos), link, to);
 }
 
+u64 tree_core::side_of(i64 parent, i64 child) const {
+    return get_field<i64>(store_->view(parent), left_at) == child ? left_at : right_at;
+}
+
+// Whether the record is a node of the tree, and not one that was taken out.
+bool tree_core::is_linked(i64 pos) const {
+    const i64 parent = p_node(pos);
+    if (parent == no_node) return root() == pos;
+    return get_field<i64>(store_->view(parent), side_of(parent, pos)) == pos;
+}
+
 // Counts a row tree's node anew from its children.
 void tree_core::update_size(i64 pos) {
     if (!layout_.sized) return;
@@ -61,6 +72,10 @@ void tree_core::attach(i64 parent, u64 side, const void* entry) {
     if (layout_.sized) set_field(record, subtree_size_at, u64{1});
     std::memcpy(record + layout_.entry_at(), entry, layout_.entry_size);
     set_field(record, layout_.balance_at(), i8{0});
+    // A damaged free-slot file must not give away a node.
+    if (store_->free_count() && is_linked(store_->free_at(store_->free_count() - 1))) {
+        store_->forget_free();
+    }
     const i64 leaf = store_->alloc(record);
 
     if (parent == no_node) {
@@ -84,7 +99,7 @@ void tree_core::attach(i64 parent, u64 side, const void* entry) {
         }
         const i64 child = pos;
         pos = p_node(child);
-        if (grown && pos != no_node) side = l_node(pos) == child ? left_at : right_at;
+        if (grown && pos != no_node) side = side_of(pos, child);
     }
 }
 
@@ -92,18 +107,16 @@ void tree_core::remove(i64 pos) {
     // Entries move, not nodes: the next or previous one takes the place of the one that goes, until
     // the gap has come down to a leaf.
     for (;;) {
-        const u8* node = store_->view(pos);
-        const bool right_higher = get_field<i8>(node, layout_.balance_at()) < 0;
-        u64 side = right_higher ? right_at : left_at;
-        i64 next = get_field<i64>(node, side);
+        u64 side = balance(pos) < 0 ? right_at : left_at;
+        i64 next = child(pos, side);
         if (next == no_node) {
             side = other_side(side);
-            next = get_field<i64>(node, side);
+            next = child(pos, side);
         }
         if (next == no_node) break;
 
         const u64 inwards = other_side(side);
-        for (i64 below; (below = get_field<i64>(store_->view(next), inwards)) != no_node;) {
+        for (i64 below; (below = child(next, inwards)) != no_node;) {
             next = below;
         }
         u8* to = store_->edit(pos) + layout_.entry_at();
@@ -123,7 +136,7 @@ void tree_core::rotate(i64 pivot, u64 side) {
     const u64 other = other_side(side);
     const i64 down = p_node(pivot);
     const i64 top = p_node(down);
-    const i64 middle = get_field<i64>(store_->view(pivot), other);
+    const i64 middle = child(pivot, other);
 
     set_link(down, side, middle);
     set_link(down, parent_at, pivot);
@@ -133,7 +146,7 @@ void tree_core::rotate(i64 pivot, u64 side) {
     if (top == no_node) {
         store_->set_root(pivot);
     } else {
-        set_link(top, l_node(top) == down ? left_at : right_at, pivot);
+        set_link(top, side_of(top, down), pivot);
     }
     update_size(down);
     update_size(pivot);
@@ -172,7 +185,7 @@ void tree_core::del_last(i64 leaf) {
         store_->set_root(no_node);
         return;
     }
-    const u64 side = l_node(parent) == leaf ? left_at : right_at;
+    const u64 side = side_of(parent, leaf);
     set_link(parent, side, no_node);
     fm_p_after_del(parent, side);
 }
@@ -194,7 +207,7 @@ void tree_core::fm_p_after_del(i64 pos, u64 side) {
         }
         const i64 child = pos;
         pos = p_node(child);
-        if (lower && pos != no_node) side = l_node(pos) == child ? left_at : right_at;
+        if (lower && pos != no_node) side = side_of(pos, child);
     }
 }
 
@@ -250,10 +263,12 @@ i64 find_node(const tree_core& rows, u64 row_id) {
         const i64 pos = static_cast<i64>((row_id - 1) * rows.layout().rec_len());
         if (row_id_at(rows, pos) == row_id) return pos;
     }
-    for (i64 pos = rows.root(); pos != no_node;) {
-        const u8* node = rows.store().view(pos);
+    for (i64 parent = no_node, pos = rows.root(); pos != no_node;) {
+        const u8* node = rows.follow(parent, pos);
+        if (!node) break;
         const u64 here = get_field<u64>(node, rows.layout().entry_at());
         if (here == row_id) return pos;
+        parent = pos;
         pos = get_field<i64>(node, row_id < here ? left_at : right_at);
     }
     return no_node;

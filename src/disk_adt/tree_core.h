@@ -35,9 +35,22 @@ public:
     // Loads the top levels, cache_depth * ratio of them.
     void cache(float ratio);
 
+    // The record of a node to which a link of its parent led, the root's being no_node. Null when
+    // the node names another parent: a damaged link could lead round for ever.
+    const u8* follow(i64 parent, i64 pos) const {
+        const u8* node = store_->view(pos);
+        if (get_field<i64>(node, parent_at) == parent) return node;
+        store_->report_damage();
+        return nullptr;
+    }
+
     // Positions of a node's neighbours; no_node when there is none.
-    i64 l_node(i64 pos) const { return get_field<i64>(store_->view(pos), left_at); }
-    i64 r_node(i64 pos) const { return get_field<i64>(store_->view(pos), right_at); }
+    i64 child(i64 pos, u64 side) const {
+        const i64 below = get_field<i64>(store_->view(pos), side);
+        return below != no_node && follow(pos, below) ? below : no_node;
+    }
+    i64 l_node(i64 pos) const { return child(pos, left_at); }
+    i64 r_node(i64 pos) const { return child(pos, right_at); }
     i64 p_node(i64 pos) const { return get_field<i64>(store_->view(pos), parent_at); }
 
 protected:
@@ -66,6 +79,8 @@ private:
     void clear(i64 pos, u64& freed);
     void traverse_cache_util_k(i64 pos, u16 level, u16 limit);
 
+    u64 side_of(i64 parent, i64 child) const;  // the link that leads to the child
+    bool is_linked(i64 pos) const;
     i8 balance(i64 pos) const { return get_field<i8>(store_->view(pos), layout_.balance_at()); }
     void set_balance(i64 pos, i8 balance);
     void set_link(i64 pos, u64 link, i64 to);

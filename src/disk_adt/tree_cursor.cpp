@@ -10,8 +10,10 @@ tree_cursor::tree_cursor(const tree_core& tree, order by)
 
 void tree_cursor::seek_rank(u64 i) {
     depth = 0;
-    for (i64 pos = tree.root(); pos != no_node;) {
-        const u8* node = view(pos);
+    for (i64 parent = no_node, pos = tree.root(); pos != no_node;) {
+        const u8* node = tree.follow(parent, pos);
+        if (!node) return;
+        parent = pos;
         const i64 left = get_field<i64>(node, left_at);
         const u64 before = left == no_node ? 0 : get_field<u64>(view(left), subtree_size_at);
         if (i > before) {
@@ -26,12 +28,15 @@ void tree_cursor::seek_rank(u64 i) {
 }
 
 void tree_cursor::next() {
-    i64 pos = get_field<i64>(top().node, far);
+    i64 parent = pos();
+    i64 below = get_field<i64>(top().node, far);
     --depth;
-    while (pos != no_node) {
-        const u8* node = view(pos);
-        push(pos, node);
-        pos = get_field<i64>(node, near);
+    while (below != no_node) {
+        const u8* node = tree.follow(parent, below);
+        if (!node) break;
+        push(below, node);
+        parent = below;
+        below = get_field<i64>(node, near);
     }
     // A long walk lets the store give memory back, and looks up anew what it still needs.
     if (++steps % 1024 == 0) {

@@ -24,10 +24,12 @@ public:
     template <class predicate>
     void seek(predicate reached) {
         depth = 0;
-        for (i64 pos = tree.root(); pos != no_node;) {
-            const u8* node = view(pos);
+        for (i64 parent = no_node, pos = tree.root(); pos != no_node;) {
+            const u8* node = tree.follow(parent, pos);
+            if (!node) return;
             const bool ahead = reached(node + entry_at);
             if (ahead) push(pos, node);
+            parent = pos;
             pos = get_field<i64>(node, ahead ? near : far);
         }
     }

@@ -11,7 +11,7 @@ i64 edge(const tree_core& tree, u64 side) {
     i64 last = no_node;
     for (i64 pos = tree.root(); pos != no_node;) {
         last = pos;
-        pos = get_field<i64>(tree.store().view(pos), side);
+        pos = tree.child(pos, side);
     }
     return last;
 }

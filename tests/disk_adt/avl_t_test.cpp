@@ -97,7 +97,8 @@ TEST(avl_t, a_damaged_link_ends_the_way) {
     using tree_t = avl_t<field_sv<i32>, true>;
     tree_t tree(files.open(tree_t::rec_len), 20);
     for (u64 row : {2, 1, 3}) ASSERT_TRUE(tree.insert({row, 0}));
-    for (i64 nowhere : {i64{1}, i64{1000} * tree_t::rec_len, i64{-50}}) {
+    const i64 above = tree.root();  // a link that leads round for ever
+    for (i64 nowhere : {i64{1}, i64{1000} * tree_t::rec_len, i64{-50}, above}) {
         SCOPED_TRACE(nowhere);
         operation damage(tree.store());
         set_field(tree.store().edit(tree.root()), right_at, nowhere);
@@ -105,6 +106,21 @@ TEST(avl_t, a_damaged_link_ends_the_way) {
         EXPECT_FALSE(tree.insert({4, 0}));
         EXPECT_FALSE(tree.erase({3, 0}));
         EXPECT_TRUE(tree.replace({1, 7}));
+    }
+}
+
+TEST(avl_t, never_takes_a_node_for_a_free_slot) {
+    tree_files files;
+    using tree_t = avl_t<field_sv<i32>, true>;
+    tree_t tree(files.open(tree_t::rec_len), 20);
+    for (u64 row : {2, 1, 3}) ASSERT_TRUE(tree.insert({row, 0}));
+    for (i64 slot : {0, 2}) {
+        operation damage(tree.store());
+        tree.store().free(slot * tree_t::rec_len);
+        ASSERT_TRUE(damage.commit());
+        EXPECT_TRUE(tree.insert({slot + 7ul, 0}));
+        tree_check check(tree);
+        EXPECT_TRUE(check.is_sound());
     }
 }
 

@@ -30,8 +30,8 @@ public:
     using entry = field_sv<T>;
     using id_list = adt::vector<u64>;
 
-    // Opens the files of a column, or creates them. An index that is missing beside rows is built
-    // anew. Null after a message.
+    // Opens the files of a column, or creates them. When those of the rows or of the index are
+    // missing, they are made anew from the others. Null after a message.
     static std::unique_ptr<field> open(disk_adt::journal& log, const adt::string::xstring& column,
                                        const fd_opt& opt, u16 cache_level);
     field(std::unique_ptr<disk_adt::node_store> store, std::unique_ptr<index<T>> idx,
@@ -102,7 +102,7 @@ public:
 private:
     u64 newest_id() const { return select(rows, size() - 1).row_id; }  // 0 on an empty column
     bool erase(const entry& row);
-    bool repair_index();
+    bool repair();
     adt::string::xstring column_path() const;
     bool replace(field_builder<T>& content);
 
@@ -131,8 +131,8 @@ std::unique_ptr<field<T>> field<T>::open(disk_adt::journal& log, const adt::stri
     if (!idx || !store) return nullptr;
 
     auto opened = std::make_unique<field>(std::move(store), std::move(idx), opt, cache_level);
-    if (!opened->repair_index()) {
-        std::printf("the index of the column %s can't be built.\n", column.data);
+    if (!opened->repair()) {
+        std::printf("the column %s has lost a file that can't be made anew.\n", column.data);
         return nullptr;
     }
     return opened;
@@ -146,23 +146,6 @@ field<T>::field(std::unique_ptr<disk_adt::node_store> store, std::unique_ptr<ind
     allow_inc = opt.allow_inc;
     allow_null = opt.allow_null;
     last_id = newest_id();
-}
-
-// Only a tree that lost its files is empty beside the other. Rows can't be won back from an index.
-template <class T>
-bool field<T>::repair_index() {
-    entry any;
-    const bool empty = !idx->select_min(any);
-    if (size() == 0) return empty || idx->clear();
-    return !empty || refill_index<T>(*idx->store(), idx->is_unique(), [&](idx_builder<T>& content) {
-        disk_adt::tree_cursor at(rows);
-        for (at.seek_rank(0); at.entry(); at.next()) {
-            entry row;
-            disk_adt::get_entry(at.entry(), row);
-            if (!content.add(row)) return false;
-        }
-        return true;
-    });
 }
 
 // Its row file's name without ".dt".
@@ -267,7 +250,7 @@ template <class T>
 bool field<T>::select_range(u64 a, u64 b, id_list& out) const {
     if (a == 0 || b < a || a > size()) return false;
     disk_adt::range(rows, a - 1, b - 1, out);
-    return true;
+    return out.size;  // none in a damaged tree
 }
 
 }  // namespace vor::db::disk

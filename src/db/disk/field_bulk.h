@@ -1,4 +1,4 @@
-// Whole columns: column_builder for a type of values, and the imports of field.
+// Whole columns: column_builder for a type of values, and the imports and the repair of field.
 
 #pragma once
 
@@ -126,6 +126,32 @@ bool field<T>::replace(field_builder<T>& content) {
                           disk_adt::swap_in(*idx->store(), column + ".ix.new", column + ".iu.new");
     reload();
     return replaced;
+}
+
+// Both trees hold the same entries: one without any beside the other has lost its files.
+template <class T>
+bool field<T>::repair() {
+    entry any;
+    const bool no_index = !idx->select_min(any);
+    if (no_index == (size() == 0)) return true;
+    return try_build([&] {
+        field_builder<T> content(column_path(), allow_repeat);
+        if (no_index) {
+            disk_adt::tree_cursor at(rows);
+            for (at.seek_rank(0); at.entry(); at.next()) {
+                entry row;
+                disk_adt::get_entry(at.entry(), row);
+                content.add(row);
+            }
+        } else {
+            adt::vector<entry> all;
+            idx->entries({}, idx->no_limit, false, all);
+            std::sort(all.begin(), all.end(), adt::key_less<entry>);
+            for (const entry& row : all) content.add(row);
+        }
+        const bool all_read = !store().has_failed() && !idx->store()->has_failed();
+        return all_read && replace(content);
+    });
 }
 
 }  // namespace vor::db::disk

@@ -172,6 +172,7 @@ private:
     bool install(adt::vector<content>& contents, u64 last_id);
 
     void open_columns(const catalogue& slots);
+    void keep_in_step();
     // last_id: the next row gets the same id in every column, also when newer rows were deleted.
     bool open_column(const xstring& column, const column_def& def, u64 last_id);
     void close_column(const xstring& column);

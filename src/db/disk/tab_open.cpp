@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <mutex>
 
@@ -95,6 +96,26 @@ void tab::open_columns(const catalogue& slots) {
         if (def.type.index() == no_column_type || columns.find(slot.name)) continue;
         // Rows must not go on without a column that is only out of reach for now.
         if (!open_column(slot.name, def, 0)) complete = false;
+    }
+    keep_in_step();
+}
+
+// Columns hold the same rows unless files were lost or replaced. The next row then still gets the
+// same id in all of them.
+void tab::keep_in_step() {
+    u64 last_id = 0;
+    bool same = true;
+    for (auto at = columns.begin(); at; at = columns.next(at)) {
+        tab_fd& column = *at->value.second;
+        same = same && tab_tables::size_fd_fn_t[column.type](column) == rows();
+        last_id = std::max(last_id, column.field->last_id);
+    }
+    for (auto at = columns.begin(); at; at = columns.next(at)) {
+        at->value.second->field->last_id = last_id;
+    }
+    if (!same) {
+        std::printf("the columns of the table %.*s don't hold the same rows.\n",
+                    int(tab_name.length), tab_name.data);
     }
 }
 

@@ -310,6 +310,19 @@ TEST_F(columns_test, rebuilds_a_lost_index) {
     EXPECT_EQ(faults(*reopen("t")), "");
 }
 
+TEST_F(columns_test, a_lost_column_keeps_up_with_the_others) {
+    tab* table = make_table(*base, "t", "a i32 b i32");
+    for (const char* row : {"1 10", "2 20", "3 30"}) ASSERT_TRUE(insert(*table, row));
+    base.reset();
+    fs::remove(qdb + "/t/a.dt");
+    fs::remove(qdb + "/t/a.ix");
+    testing::internal::CaptureStdout();
+    table = reopen("t");
+    EXPECT_NE(testing::internal::GetCapturedStdout(), "");
+    ASSERT_TRUE(insert(*table, "4 40"));
+    EXPECT_EQ(show(*table), "4:4,40");
+}
+
 TEST_F(columns_test, one_database_object_at_a_time) {
     testing::internal::CaptureStdout();
     db second(dir / "qdb");

@@ -62,19 +62,18 @@ TEST(field, deletes_a_row_that_the_index_lacks) {
     EXPECT_EQ(left.row_id, 2u);
 }
 
-TEST(field, follows_its_rows_when_a_file_is_missing) {
+TEST(field, makes_a_lost_tree_from_the_other) {
     test_column<i32> col(false);
-    for (i32 v : {3, 1, 2}) ASSERT_TRUE(col->insert(v));
-    col.col.reset();
-    std::filesystem::remove(col.dir.path + "/c.ix");
-    col.open();
-    EXPECT_EQ(col.rows(), (rows_t{{1, 3}, {2, 1}, {3, 2}}));
-
-    col.col.reset();
-    std::filesystem::remove(col.dir.path + "/c.dt");
-    col.open();
-    EXPECT_EQ(col.rows(), rows_t());
-    EXPECT_TRUE(col->insert(3));
+    for (i32 v : {3, 1, 9, 2}) ASSERT_TRUE(col->insert(v));
+    ASSERT_TRUE(col->delete_by_id(3));
+    for (const char* lost : {"/c.ix", "/c.dt"}) {
+        SCOPED_TRACE(lost);
+        col.col.reset();
+        std::filesystem::remove(col.dir.path + lost);
+        col.open();
+        EXPECT_EQ(col.rows(), (rows_t{{1, 3}, {2, 1}, {4, 2}}));
+        EXPECT_EQ(col->last_id, 4u);
+    }
 }
 
 TEST(field, goes_on_after_it_was_cleared) {
