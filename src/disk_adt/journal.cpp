@@ -3,6 +3,7 @@
 #include <stdio.h>
 #include <string.h>
 
+#include <bit>
 #include <random>
 
 #include "disk_adt/node_store.h"
@@ -20,6 +21,22 @@ bool report(const xstring& path, const char* what) {
     return false;
 }
 
+// The sum of a unit begins with its key and goes on with its sections, word by word.
+u64 add_sum(u64 sum, const u8* at, u64 n) {
+    u64 word = 0;
+    const auto add = [&] { sum = std::rotl(sum, 5) + word; };
+    for (; n >= sizeof word; at += sizeof word, n -= sizeof word) {
+        memcpy(&word, at, sizeof word);
+        add();
+    }
+    if (n) {
+        word = 0;
+        memcpy(&word, at, n);
+        add();
+    }
+    return sum;
+}
+
 }  // namespace
 
 // ---- Writing
@@ -28,7 +45,7 @@ bool report(const xstring& path, const char* what) {
 // first two words: they follow last, so that nobody takes it for whole before it is.
 class journal::writer {
 public:
-    explicit writer(journal& to) : to(to), at(to.end) {
+    explicit writer(journal& to) : to(to), at(to.end), sum(to.key) {
         to.buffer.resize(0);
         put(u64{0});
         put(u64{0});
@@ -39,18 +56,24 @@ public:
         put(&number, sizeof number);
     }
     void put(const void* bytes, u64 n) {
-        if (to.buffer.size + n > most) send();
+        if (to.buffer.size + n > most) {
+            const u64 whole_words = to.buffer.size / sizeof(u64) * sizeof(u64);
+            add_up(whole_words);
+            send(whole_words);
+        }
         to.buffer.resize(to.buffer.size + n);
         memcpy(to.buffer.end() - n, bytes, n);
     }
 
     // False: it could not be written, and counts as never written.
     bool finish() {
-        const u64 head[] = {to.key, sent + to.buffer.size - 2 * sizeof(u64)};
-        put(to.key);
+        const u64 head[] = {to.key, sent + to.buffer.size - head_len};
+        add_up(to.buffer.size);
+        to.buffer.resize(to.buffer.size + sizeof sum);
+        memcpy(to.buffer.end() - sizeof sum, &sum, sizeof sum);
         if (!sent) memcpy(to.buffer.data, head, sizeof head);
         const bool in_parts = sent;
-        send();
+        send(to.buffer.size);
         if (in_parts && ok) ok = to.file.write(at, head, sizeof head) || report_errno(to.path);
         if (ok) to.end = at + sent;
         return ok;
@@ -58,17 +81,24 @@ public:
 
 private:
     static constexpr u64 most = 4ul << 20;
+    static constexpr u64 head_len = 2 * sizeof(u64);
 
-    void send() {
-        if (ok)
-            ok = to.file.write(at + sent, to.buffer.data, to.buffer.size) || report_errno(to.path);
-        sent += to.buffer.size;
-        to.buffer.resize(0);
+    void send(u64 n) {
+        if (ok) ok = to.file.write(at + sent, to.buffer.data, n) || report_errno(to.path);
+        sent += n;
+        memmove(to.buffer.data, to.buffer.data + n, to.buffer.size - n);
+        to.buffer.resize(to.buffer.size - n);
+    }
+
+    void add_up(u64 end) {
+        const u64 from = sent ? 0 : head_len;
+        sum = add_sum(sum, to.buffer.data + from, end - from);
     }
 
     journal& to;
     const u64 at;
     u64 sent = 0;
+    u64 sum;
     bool ok = true;
 };
 
@@ -175,11 +205,19 @@ bool journal::redo() {
     adt::vector<target> files;
     reader units(all.data + begin, all.size - begin);
     for (u64 first = 0;;) {
+        const u8* start = units.at;
         const u64 unit_key = units.get<u64>();
         const u64 len = units.get<u64>();
         const u8* bytes = units.take(len);
+        const u64 sum = units.get<u64>();
         if (!first) first = unit_key;
-        if (units.get<u64>() != first || unit_key != first || !first || units.damaged) break;
+        if (units.damaged || unit_key != first || !first || sum != add_sum(first, bytes, len)) {
+            // The last unit may be unfinished, but nothing of this journal stands behind it.
+            const u64 left = static_cast<u64>(all.data + all.size - start);
+            if (first && left && memmem(start + 1, left - 1, &first, sizeof first))
+                return report(path, "damaged");
+            break;
+        }
         reader sections(bytes, len);
         while (sections.left) {
             if (!redo_section(sections, files)) return false;

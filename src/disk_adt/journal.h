@@ -8,7 +8,7 @@
 // The journal lies in a file whose first 293 bytes belong to somebody else (the catalogue's undo
 // record):
 //
-//   unit      u64 key | u64 length of the sections | sections | u64 key
+//   unit      u64 key | u64 length of the sections | sections | u64 sum of key and sections
 //   section   u32 number of the file | u32 length of its name | name | u64 record length
 //             | u64 head word | runs
 //   run       u64 position behind the head word | u64 length | bytes
@@ -16,8 +16,7 @@
 // A run of length 0 ends its section. The name stands only in the first section of a file, relative
 // to the journal's directory. The key is a random number, new whenever the journal begins anew: old
 // units behind the end have another one, and a unit that was not written to its end lacks the
-// closing one. Runs hold whole records, so repeating units that the files hold already does no
-// harm.
+// right sum. Runs hold whole records, so repeating units that the files hold already does no harm.
 
 #pragma once
 

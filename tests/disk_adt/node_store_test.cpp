@@ -89,13 +89,43 @@ TEST_F(node_store_test, writes_units_byte_for_byte) {
     free(0);
     const string all = load(dir / "meta.undo.log").substr(journal::begin);
     const string key = all.substr(0, 8);
+    const auto sum = [&](string bytes) {
+        bytes = key + bytes + string(-bytes.size() % 8, '\0');
+        u64 sum = 0;
+        for (u64 at = 0, next; at < bytes.size(); at += 8) {
+            memcpy(&next, bytes.data() + at, 8);
+            sum = (sum << 5 | sum >> 59) + next;
+        }
+        return word(sum);
+    };
     const string end = word(0) + word(0);
     const string first = half_word(1) + half_word(4) + "a.ix" + word(41) + word(0) +  // head word 0
                          word(0) + word(41) + record('a') + end;
     const string second = half_word(2) + half_word(4) + "a.iu" + word(8) + word(1) + word(0) +
                           word(8) + word(0) + end;
-    EXPECT_EQ(all,
-              key + word(first.size()) + first + key + key + word(second.size()) + second + key);
+    EXPECT_EQ(all, key + word(first.size()) + first + sum(first) + key + word(second.size()) +
+                       second + sum(second));
+}
+
+// A unit that is not whole is the last one, which its process didn't finish, or it is damaged.
+TEST_F(node_store_test, a_journal_damaged_in_the_middle_is_refused) {
+    ASSERT_TRUE(open());
+    insert('a');
+    const size_t second = load(dir / "meta.undo.log").size();
+    insert('b');
+    const string whole = load(dir / "meta.undo.log");
+    const struct {
+        size_t at;
+        bool opens;
+    } cases[] = {{journal::begin + 8, false}, {second - 60, false}, {second + 60, true}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.at);
+        string damaged = whole;
+        damaged[c.at] ^= 4;
+        const temp_dir other;
+        save(other / "meta.undo.log", damaged);
+        EXPECT_EQ(journal().open(other / "meta.undo.log"), c.opens);
+    }
 }
 
 TEST_F(node_store_test, takes_over_damaged_files) {
