@@ -41,7 +41,9 @@ TEST(load_settings, counts) {
 }
 
 TEST(load_settings, first_level_of_a_table_holds) {
-    load("[cache]\ncache_table = [{name = \"t\", cache_level = 3}, {name = \"t\", cache_level = 4}]");
+    load(
+        "[cache]\ncache_table = [{name = \"t\", cache_level = 3}, {name = \"t\", cache_level = "
+        "4}]");
     const auto level = util::cache_table.find("t");
     ASSERT_TRUE(level);
     EXPECT_EQ(level->value.second, 3);
