@@ -54,7 +54,7 @@ bool log_in(int sd, const xstring& user, const xstring& password) {
 }
 
 void print_reply(const xstring_view& payload, long long us) {
-    if (payload.length == 0 || payload.data[0] > wire::failed) return;
+    if (payload.length == 0 || static_cast<u8>(payload.data[0]) > wire::failed) return;
     db::disk::dataset set;
     if (!wire::is_done(payload) || !set.from_string({payload.data + 1, payload.length - 1})) {
         std::printf("execute failed, use time: %lld us.\n", us);

@@ -13,6 +13,7 @@
 #include <cstdio>
 #include <cstring>
 #include <ctime>
+#include <new>
 
 #include "server/mtp.h"
 #include "server/sql_s_filter.h"
@@ -69,7 +70,7 @@ private:
     void cp_cmd(const xstring_view& text);
     void accept();
     void connect(u32 sid, const sockaddr_in& address);
-    void make_chains(slot& s);
+    std::unique_ptr<slot> make_slot(u32 sid);
 
     sql_service service;
     const u16 port;
@@ -212,7 +213,12 @@ void event_loop::accept() {
                                  SOCK_NONBLOCK | SOCK_CLOEXEC);
     if (number >= 0) {
         accept_error = 0;
-        connect(static_cast<u32>(number), address);
+        try {
+            connect(static_cast<u32>(number), address);
+        } catch (const std::bad_alloc&) {  // the others go on
+            std::puts("a connection doesn't fit into the memory.");
+            ::close(number);
+        }
     } else if (errno != EAGAIN && errno != accept_error) {
         accept_error = errno;
         std::printf("accept err %s.\n", std::strerror(errno));
@@ -232,21 +238,24 @@ void event_loop::connect(u32 number, const sockaddr_in& address) {
         return;
     }
     slot* s = dispatcher.slot_of(number);
-    if (!s) make_chains(*(s = &dispatcher.make_slot(number)));
+    if (!s) s = &dispatcher.add_slot(make_slot(number));
     s->peer.ip = ip;
     s->peer.open = true;
     if (!watch(static_cast<int>(number))) close_sid(s->peer);
 }
 
-void event_loop::make_chains(slot& s) {
-    auto parser = std::make_unique<sql_s_parser>(service, s.peer);
+std::unique_ptr<slot> event_loop::make_slot(u32 number) {
+    auto s = std::make_unique<slot>();
+    s->peer.sid = number;
+    auto parser = std::make_unique<sql_s_parser>(service, s->peer);
     auto processor = std::make_unique<sql_s_cp>(parser->session);
-    s.in = std::make_unique<in_filter_chain>(true, true, std::move(parser), std::move(processor),
-                                             std::make_unique<decoder>());
-    s.out = std::make_unique<out_filter_chain>(true, true, std::make_unique<sql_s_packer>(),
-                                               std::make_unique<encoder>());
-    s.in->enable_cout(false);
-    s.out->enable_cout(false);
+    s->in = std::make_unique<in_filter_chain>(true, true, std::move(parser), std::move(processor),
+                                              std::make_unique<decoder>());
+    s->out = std::make_unique<out_filter_chain>(true, true, std::make_unique<sql_s_packer>(),
+                                                std::make_unique<encoder>());
+    s->in->enable_cout(false);
+    s->out->enable_cout(false);
+    return s;
 }
 
 }  // namespace

@@ -80,10 +80,8 @@ mtp::~mtp() {
     }
 }
 
-slot& mtp::make_slot(u32 sid) {
-    slots[sid] = std::make_unique<slot>();
-    slots[sid]->peer.sid = sid;
-    return *slots[sid];
+slot& mtp::add_slot(std::unique_ptr<slot> s) {
+    return *(slots[s->peer.sid] = std::move(s));
 }
 
 void mtp::cp(u32 sid) {
@@ -105,10 +103,11 @@ void mtp::cp(u32 sid) {
         work(*s);
         s->busy = false;
     };
-    if (queues.empty()) {
-        work_on();
-    } else {
+    if (queues.empty()) return work_on();
+    try {
         queues[sid % queues.size()]->commit(work_on);
+    } catch (const std::bad_alloc&) {  // a later call may have room in the queue
+        s->busy = false;
     }
 }
 

@@ -57,7 +57,7 @@ public:
 
     // Null when the number never had a connection.
     slot* slot_of(u32 sid) const { return sid < max_slots ? slots[sid].get() : nullptr; }
-    slot& make_slot(u32 sid);  // sid < max_slots
+    slot& add_slot(std::unique_ptr<slot> s);  // its sid is below max_slots
 
     // Handles what a socket has received, or leaves it for a later call. The caller holds iofs_mt.
     void cp(u32 sid);

@@ -49,12 +49,14 @@ connection connect(mtp& dispatcher, std::unique_ptr<proto_cp> processor) {
     int ends[2];
     EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
     fcntl(ends[0], F_SETFL, O_NONBLOCK);
-    slot& s = dispatcher.make_slot(static_cast<u32>(ends[0]));
-    s.in = std::make_unique<in_filter_chain>(true, false, std::make_unique<inmerge_filter>(),
-                                             std::move(processor), std::make_unique<decoder>());
-    s.out = std::make_unique<out_filter_chain>(true, false, std::make_unique<outmerge_filter>(),
-                                               std::make_unique<encoder>());
-    s.peer.open = true;
+    auto s = std::make_unique<slot>();
+    s->peer.sid = static_cast<u32>(ends[0]);
+    s->in = std::make_unique<in_filter_chain>(true, false, std::make_unique<inmerge_filter>(),
+                                              std::move(processor), std::make_unique<decoder>());
+    s->out = std::make_unique<out_filter_chain>(true, false, std::make_unique<outmerge_filter>(),
+                                                std::make_unique<encoder>());
+    s->peer.open = true;
+    dispatcher.add_slot(std::move(s));
     return {static_cast<u32>(ends[0]), ends[1]};
 }
 
