@@ -1,4 +1,4 @@
-// Files that a statement names, which may be anything.
+// Files that users name or put beside the database, which may be anything.
 
 #pragma once
 
