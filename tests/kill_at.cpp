@@ -12,6 +12,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <new>
 
 namespace {
 
@@ -21,6 +22,8 @@ constexpr int killed = 9;
 std::atomic<u64> changes_left = 0;  // until death; 0: this process may live
 std::atomic<u64> writes_left = 0;   // until the disk is full, that write included; 0: it never is
 std::atomic<bool> disk_is_full = false;
+std::atomic<u64> requests_left = 0;  // until there is no memory, that request included
+std::atomic<bool> memory_is_gone = false;
 bool can_exchange = true;
 
 bool dies_here() {
@@ -35,6 +38,11 @@ bool has_no_room() {
     if (writes_left && --writes_left == 0) disk_is_full = true;
     if (disk_is_full) errno = ENOSPC;
     return disk_is_full;
+}
+
+bool has_no_memory() {
+    if (requests_left && --requests_left == 0) memory_is_gone = true;
+    return memory_is_gone;
 }
 
 }  // namespace
@@ -73,6 +81,17 @@ bool disk_full_at::was_reached() const {
     return disk_is_full;
 }
 
+no_memory_at::no_memory_at(u64 n) {
+    requests_left = n;
+}
+no_memory_at::~no_memory_at() {
+    requests_left = 0;
+    memory_is_gone = false;
+}
+bool no_memory_at::was_reached() const {
+    return memory_is_gone;
+}
+
 no_exchange::no_exchange() {
     can_exchange = false;
 }
@@ -95,8 +114,31 @@ VOR_WRAP(int, ftruncate, (int fd, off_t len), (fd, len))
 VOR_WRAP(int, rename, (const char* from, const char* to), (from, to))
 VOR_WRAP(int, remove, (const char* path), (path))
 VOR_WRAP(int, unlink, (const char* path), (path))
+VOR_WRAP(int, unlinkat, (int dir, const char* path, int flags), (dir, path, flags))
 VOR_WRAP(int, mkdir, (const char* path, mode_t mode), (path, mode))
 VOR_WRAP(int, rmdir, (const char* path), (path))
+
+// operator new
+void* __real__Znwm(size_t n);
+void* __wrap__Znwm(size_t n) {
+    if (has_no_memory()) throw std::bad_alloc();
+    return __real__Znwm(n);
+}
+void* __real__Znam(size_t n);
+void* __wrap__Znam(size_t n) {
+    if (has_no_memory()) throw std::bad_alloc();
+    return __real__Znam(n);
+}
+
+void* __real_calloc(size_t n, size_t size);
+void* __wrap_calloc(size_t n, size_t size) {
+    return has_no_memory() ? nullptr : __real_calloc(n, size);
+}
+
+void* __real_mmap(void* at, size_t n, int access, int flags, int fd, off_t from);
+void* __wrap_mmap(void* at, size_t n, int access, int flags, int fd, off_t from) {
+    return has_no_memory() ? MAP_FAILED : __real_mmap(at, n, access, flags, fd, from);
+}
 
 int __real_renameat2(int a, const char* from, int b, const char* to, unsigned flags);
 int __wrap_renameat2(int a, const char* from, int b, const char* to, unsigned flags) {

@@ -33,6 +33,13 @@ struct disk_full_at {
     bool was_reached() const;
 };
 
+// As long as it lives, the n-th request for memory and all later ones fail.
+struct no_memory_at {
+    explicit no_memory_at(u64 n);
+    ~no_memory_at();
+    bool was_reached() const;
+};
+
 // As long as it lives, two directories can't change places in one step, as on some file systems.
 struct no_exchange {
     no_exchange();

@@ -4,6 +4,7 @@
 #include <string.h>
 
 #include <algorithm>
+#include <new>
 
 #include "util/settings.h"
 
@@ -153,8 +154,8 @@ u8* rec_store::edit(u64 pos) {
         return nowhere.data;
     }
     const u64 b = block_of(pos);
+    mark_changed(b);  // first: taking the change back asks for no memory
     if (pos < then.end && first_touch(blocks[b], pos - b * block_len)) keep_old(pos, record);
-    mark_changed(b);
     return record;
 }
 
@@ -211,7 +212,11 @@ void rec_store::drop() {
     now = then;
     put_back(old.data(), old.size());
     old.clear();
-    if (has_spilled()) put_back_logged();
+    try {
+        if (has_spilled()) put_back_logged();
+    } catch (const std::bad_alloc&) {
+        broken = true;  // the next opening puts it back
+    }
     settle();
 }
 

@@ -98,9 +98,10 @@ bool undo_log::create(const xstring& data_path) {
 
 void undo_log::remove() {
     file.close();
-    if (path.length) ::unlink(path.data);
-    path.resize(0);
     len = 0;
+    if (!path.length) return;
+    ::unlink(path.data);
+    path.resize(0);
 }
 
 bool undo_log::append(const u8* entries, u64 n) {

@@ -213,6 +213,7 @@ void catalogue::repair(owner& files) {
 }
 
 catalogue::change::change(catalogue& c, op code, const xstring_view& name) : owner(c) {
+    if (c.half_way) return;
     const catalogue::slot* before = nullptr;
     u64 index = 0;
     if (code == op::make) {
@@ -224,10 +225,26 @@ catalogue::change::change(catalogue& c, op code, const xstring_view& name) : own
     if (index != none && c.arm(code, index, before)) slot = index;
 }
 
-bool catalogue::change::finish() {
-    if (slot == none) return true;
+catalogue::change::~change() {
+    if (std::uncaught_exceptions() > exceptions) {
+        leave_to_repair();
+    } else {
+        (void)finish();
+    }
+}
+
+void catalogue::change::leave_to_repair() {
+    if (slot == none) return;
     slot = none;
-    return owner.disarm();
+    owner.half_way = true;
+    std::printf("%s: an unfinished change is repaired when the database is opened again.\n",
+                owner.dir.data);
+}
+
+bool catalogue::change::finish() {
+    if (slot != none && !owner.disarm()) leave_to_repair();
+    slot = none;
+    return !owner.half_way;
 }
 
 void pack(const column_def& column, u8* details) {

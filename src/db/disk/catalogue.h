@@ -23,6 +23,8 @@
 
 #pragma once
 
+#include <exception>
+
 #include "adt/vector.h"
 #include "adt/xstring.h"
 #include "db/disk/fd_opt.h"
@@ -76,27 +78,31 @@ public:
     bool rename(u64 index, const xstring_view& name);
     bool clear(u64 index);
 
-    // A change that is under way. Every way out of the scope writes the finished mark, so a refused
-    // change never leaves the record armed.
+    // A change that is under way. Every return from its scope writes the finished mark, so a
+    // refused change never leaves the record armed. An exception leaves files half-way: the record
+    // stays, the next opening repairs, and until then no other change begins.
     class change {
     public:
         // name: the one to be changed; for a new one, any. False when it has no slot (or none is
         // free).
         change(catalogue& c, op code, const xstring_view& name);
-        ~change() { (void)finish(); }
+        ~change();
         change(const change&) = delete;
         change& operator=(const change&) = delete;
 
         explicit operator bool() const { return slot != none; }
         [[nodiscard]] bool finish();
-        // Leaves the record armed: the next opening does the rest.
-        void leave_to_repair() { slot = none; }
+        void leave_to_repair();
 
         u64 slot = none;
 
     private:
         catalogue& owner;
+        const int exceptions = std::uncaught_exceptions();
     };
+
+    // A change was left to the repair: the files don't fit together.
+    bool is_half_way() const { return half_way; }
 
 private:
     bool read_slots();
@@ -108,6 +114,7 @@ private:
     xstring dir;
     u64 detail_length;
     xstring failed;
+    bool half_way = false;
     disk_adt::rec_file meta;
     disk_adt::rec_file log;
     adt::vector<slot> slots;

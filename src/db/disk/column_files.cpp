@@ -1,10 +1,12 @@
 #include "db/disk/column_files.h"
 
 #include <dirent.h>
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
+#include <climits>
 #include <cstdio>
 #include <cstring>
 #include <memory>
@@ -45,8 +47,14 @@ bool rename_all(const xstring& from, const char* tail, const xstring& to, const 
     return false;
 }
 
-void remove_all(const xstring& prefix, const char* tail) {
-    for (const char* suffix : suffixes) ::unlink((prefix + suffix + tail).data);
+// Destructors clean up this way: it asks for no memory.
+template <u64 n>
+void remove_all(const xstring& prefix, const char* const (&suffixes)[n], const char* tail) {
+    char path[PATH_MAX];
+    for (const char* suffix : suffixes) {
+        std::snprintf(path, sizeof path, "%s%s%s", prefix.data, suffix, tail);
+        ::unlink(path);
+    }
 }
 
 bool ends_with(const xstring_view& text, const xstring_view& end) {
@@ -90,7 +98,7 @@ bool rename(const xstring& from, const xstring& to) {
 }
 
 void remove(const xstring& prefix) {
-    remove_all(prefix, "");
+    remove_all(prefix, suffixes, "");
     remove_aside(prefix);
     remove_new(prefix);
 }
@@ -106,11 +114,11 @@ void bring_back(const xstring& prefix) {
 }
 
 void remove_aside(const xstring& prefix) {
-    remove_all(prefix, aside);
+    remove_all(prefix, suffixes, aside);
 }
 
 void remove_new(const xstring& prefix) {
-    for (const char* suffix : built_suffixes) ::unlink((prefix + suffix + fresh).data);
+    remove_all(prefix, built_suffixes, fresh);
 }
 
 bool install_new(const xstring& prefix) {
@@ -144,15 +152,21 @@ leftovers find_leftovers(const xstring& dir) {
     return found;
 }
 
-bool remove_tree(const xstring& path) {
-    if (::unlink(path.data) == 0 || errno == ENOENT) return true;
-    if (const dir_handle handle{::opendir(path.data)}) {
+static bool remove_tree(int dir, const char* name) {
+    if (::unlinkat(dir, name, 0) == 0 || errno == ENOENT) return true;
+    const int inner = ::openat(dir, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+    if (inner < 0) return false;
+    if (const dir_handle handle{::fdopendir(inner)}) {
         while (const dirent* entry = ::readdir(handle.get())) {
-            const xstring_view name(entry->d_name);
-            if (!(name == ".") && !(name == "..")) remove_tree(path_of(path, name));
+            const xstring_view file(entry->d_name);
+            if (!(file == ".") && !(file == "..")) remove_tree(inner, entry->d_name);
         }
     }
-    return ::rmdir(path.data) == 0;
+    return ::unlinkat(dir, name, AT_REMOVEDIR) == 0;
+}
+
+bool remove_tree(const xstring& path) {
+    return remove_tree(AT_FDCWD, path.data);
 }
 
 }  // namespace vor::db::disk

@@ -57,7 +57,7 @@ struct leftovers {
 };
 leftovers find_leftovers(const xstring& dir);
 
-// Removes a directory with everything in it. True when it is gone.
+// Removes a directory with everything in it, asking for no memory. True when it is gone.
 bool remove_tree(const xstring& path);
 
 }  // namespace vor::db::disk

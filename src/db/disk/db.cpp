@@ -142,7 +142,8 @@ void db::open_tables() {
         if (tables.find(slot.name)) continue;
         auto table = std::make_unique<tab>(*this, slot.name);
         table->registered = true;
-        tables.insert(slot.name, table.release());
+        tables.insert(slot.name, table.get());
+        table.release();
     }
 }
 
@@ -187,10 +188,14 @@ bool db::insert_tab(std::unique_ptr<tab> table) {
     if (!commit_unit::settle(*this)) return false;
     catalogue::change change(*meta, catalogue::op::make, table->name());
     if (!change || !meta->write(change.slot, table->name(), nullptr)) return false;
-    if (!change.finish()) return false;
+    tables.insert(table->name(), table.get());
+    if (!change.finish()) {
+        tables.erase(table->name());
+        return false;
+    }
     table->registered = true;
-    const xstring name = table->name();
-    return tables.insert(name, table.release());
+    table.release();
+    return true;
 }
 
 bool db::drop_tab(const xstring& name) {

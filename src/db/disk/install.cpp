@@ -26,7 +26,6 @@ bool tab::install(adt::vector<content>& contents, u64 last_id) {
         if (!disk_adt::swap_in(*rows, column.path + ".dt.new", column.path + ".us.new") ||
             !disk_adt::swap_in(*idx, column.path + ".ix.new", column.path + ".iu.new")) {
             change.leave_to_repair();
-            complete = false;
             return false;
         }
         tab_tables::reload_fd_fn_t[column.type](column);

@@ -114,6 +114,7 @@ bool tab::alter_fd(const xstring& column, val_info type, const fd_opt& opt) {
 
     catalogue::change change(*meta, catalogue::op::alter, column);
     if (!change) return false;
+    complete = false;  // should an exception pass
     close_column(column);
     bool done = column_files::set_aside(path);
     if (done) {
@@ -121,7 +122,7 @@ bool tab::alter_fd(const xstring& column, val_info type, const fd_opt& opt) {
         done = column_files::install_new(path) && meta->write(change.slot, column, details);
         if (!done) column_files::bring_back(path);
     }
-    if (!change.finish()) done = false;
+    if (!change.finish()) return false;
     if (done) column_files::remove_aside(path);
     complete = open_column(column, done ? def : old, last_id);
     return complete && done;
@@ -137,6 +138,7 @@ bool tab::rename_fd(const xstring& from, const xstring& to) {
     if (!change) return false;
     const xstring old_path = path_of_column(from);
     const xstring new_path = path_of_column(to);
+    complete = false;
     close_column(from);
     column_files::remove(new_path);
     // The slot first: repair reads there under which name the files may be.
@@ -145,7 +147,7 @@ bool tab::rename_fd(const xstring& from, const xstring& to) {
         done = false;
         (void)meta->rename(change.slot, from);
     }
-    if (!change.finish()) done = false;
+    if (!change.finish()) return false;
     complete = open_column(done ? to : from, def, last_id);
     return complete && done;
 }

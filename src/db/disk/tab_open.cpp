@@ -80,7 +80,7 @@ tab::~tab() {
 }
 
 bool tab::is_open() const {
-    return meta && complete;
+    return meta && complete && !meta->is_half_way();
 }
 
 void tab::close() {
@@ -125,7 +125,9 @@ bool tab::open_column(const xstring& name, const column_def& def, u64 last_id) {
     const auto open = tab_tables::from_fd_fn_t[def.type.index()];
     if (!open(*column, owner.journal(), def.opt, cache_level())) return false;
     if (column->field->last_id < last_id) column->field->last_id = last_id;
-    return columns.insert(name, column.release());
+    columns.insert(name, column.get());
+    column.release();
+    return true;
 }
 
 void tab::close_column(const xstring& column) {

@@ -153,6 +153,7 @@ protected:
 
     void kill_everywhere(const std::vector<change>& changes);
     void fill_the_disk_everywhere(const std::vector<change>& changes);
+    void run_out_of_memory_everywhere(const std::vector<change>& changes);
 
     // What the tables hold before and after a change that nothing disturbs.
     std::pair<std::string, std::string> states(const change& c) {
@@ -228,6 +229,32 @@ void statement_kill::fill_the_disk_everywhere(const std::vector<change>& changes
     }
 }
 
+void statement_kill::run_out_of_memory_everywhere(const std::vector<change>& changes) {
+    for (const change& c : changes) {
+        const auto [before, after] = states(c);
+        bool gone = true;
+        for (u64 n = 1; gone; ++n) {
+            SCOPED_TRACE(std::string(c.name) + ", no memory from request " + std::to_string(n));
+            fresh_copy();
+            bool done = false;
+            {
+                db base(path);
+                const no_memory_at request(n);
+                try {
+                    done = c.run(base);
+                } catch (const std::bad_alloc&) {
+                }
+                gone = request.was_reached();
+            }
+            db base(path);
+            const std::string now = state(base);
+            EXPECT_TRUE(now == after || (now == before && !done)) << now;
+            expect_sound(base);
+            if (HasFailure()) return;
+        }
+    }
+}
+
 TEST_F(statement_kill, rows) {
     kill_everywhere(row_changes);
     fill_the_disk_everywhere(row_changes);
@@ -237,6 +264,11 @@ TEST_F(statement_kill, rows) {
 TEST_F(statement_kill, rows_without_write_cache) {
     util::write_cache_count = 0;
     kill_everywhere(row_changes);
+}
+
+TEST_F(statement_kill, without_memory) {
+    run_out_of_memory_everywhere(row_changes);
+    run_out_of_memory_everywhere(column_changes);
 }
 
 TEST_F(statement_kill, columns_and_tables) {
