@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
 
@@ -256,10 +257,21 @@ void pack(const column_def& column, u8* details) {
     std::memcpy(details, bytes, sizeof bytes);
     std::memcpy(details + 10, &opt.min, sizeof opt.min);
     std::memcpy(details + 18, &opt.max, sizeof opt.max);
+    if (!type.is_integer()) std::memset(details + text_details, 0, 20);  // no range
+}
+
+// A size that no type of its kind has means the nearest one.
+static val_info type_in(const u8* details) {
+    const u8 size = details[0];
+    const u8 kind = details[2];
+    if (kind == kind_integer) return {std::min<u8>(size, 3), details[1], kind};
+    if (kind == kind_float) return {u8(size == 2 ? 2 : 3), sign_none, kind};
+    if (kind == kind_string) return {std::clamp<u8>(size, 4, 10), sign_none, kind};
+    return {11, sign_none, kind};
 }
 
 column_def unpack(const u8* details) {
-    column_def column{{details[0], details[1], details[2]},
+    column_def column{type_in(details),
                       {.allow_repeat = details[3] != 0,
                        .allow_inc = details[4] != 0,
                        .allow_null = details[5] != 0,

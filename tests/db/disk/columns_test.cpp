@@ -205,6 +205,9 @@ TEST_F(columns_test, keeps_the_catalogue_format) {
                                                  std::string(8, 0) + '\1' + std::string(7, 0));
     EXPECT_EQ(read(qdb + "/t/meta", 282, 282),
               "s" + name + '\0' + std::string("\7\2\2\0\1\0", 6) + std::string(20, 0));
+    ASSERT_TRUE(add_columns(*table, "f float"));
+    EXPECT_EQ(read(qdb + "/t/meta", 2 * 282 + 256, 26),
+              std::string("\2\2\1\1", 4) + std::string(22, 0));
     // A rename leaves its record behind, finished.
     ASSERT_TRUE(table->rename_fd("s", "r"));
     EXPECT_EQ(read(qdb + "/t/meta.undo.log", 0, 13), std::string("\0\0\0\1\0\0\0\0\0\0\0s\0", 13));
