@@ -7,8 +7,8 @@
 //     login       u32 U | user name, U bytes | u32 P | password, P bytes
 //     statement   SQL text
 //   payload, server to client
-//     status      0: done, behind it the result set (db/dataset.h, from_string); 1: refused or
-//     failed
+//     status      0: done, the result set behind it (db/dataset.h, from_string)
+//                 1: refused or failed
 //
 // The client speaks first and gets one reply to each frame; it sends the next frame after that.
 // Every frame is taken as a login until one is accepted. A frame belongs into one send: a login

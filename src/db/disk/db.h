@@ -45,8 +45,8 @@ public:
 
     tab* tab_of(const xstring& name) const;  // null when there is none; lent
     bool is_exists_tab(const xstring& name) const;
-    u64 tables_name(
-        adt::vector<xstring>& out) const;  // appends in name order; answers the length of out
+    // Appends in name order; answers the length of out.
+    u64 tables_name(adt::vector<xstring>& out) const;
 
     // A new table without columns, not yet part of the database: insert_tab registers it when it is
     // complete. Until then its end removes its files. Null when the name is taken or can't name a

@@ -14,7 +14,6 @@ template <class T>
 class idx_reads : public index<T> {
 public:
     using typename index<T>::entries_t;
-
     using typename index<T>::ids_t;
 
     void entries(const bounds<T>& within, u64 limit, bool from_end, entries_t& out) const override {

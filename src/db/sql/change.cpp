@@ -92,7 +92,7 @@ bool sql::insert_values(const node& statement, tab& table) {
             names.push_back(fot_name(part));
         } else if (part.type == r_constant_expr) {
             // now_id() in the second row counts the first.
-            if (!literal_of(part) && !rows.insert()) return false;
+            if (!only(part, r_constant) && !rows.insert()) return false;
             val value = eval_constant_expr(part, &table, nullptr);
             if (value.is_null()) return false;
             rows.add(std::move(value));

@@ -79,9 +79,7 @@ bool modify_column(tab& table, const node& field_opt) {
 }
 
 bool rename_column(tab& table, const node& from) {
-    const node* to = from.next();
-    while (to->type != r_field_name) to = to->next();
-    const xstring name = fot_name(*to);
+    const xstring name = fot_name(next(from, r_field_name));
     return is_free_name(table, name) && table.rename_fd(fot_name(from), name);
 }
 

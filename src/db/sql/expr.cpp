@@ -170,12 +170,11 @@ bool eval_row_fn(const xstring_view& name, const row_source& rows, col& out) {
 // The column that is a function's only argument, if it is nothing else.
 const node* column_in(const node& arguments, const row_source& rows) {
     if (rows.scope) return nullptr;
-    const node* at = &arguments;
-    while (at->type != r_field_name && at->single()) at = at->first();
-    if (at->type != r_field_name) return nullptr;
-    const bool known = rows.set ? column_of(*rows.set, *at) != dataset::npos
-                                : rows.table && rows.table->is_exists_field(fot_name(*at));
-    return known ? at : nullptr;
+    const node* name = only(arguments, r_field_name);
+    if (!name) return nullptr;
+    const bool known = rows.set ? column_of(*rows.set, *name) != dataset::npos
+                                : rows.table && rows.table->is_exists_field(fot_name(*name));
+    return known ? name : nullptr;
 }
 
 // Functions whose result can stand for the values it was made of: f(a, b, c) is f(f(a, b), c).
@@ -266,14 +265,8 @@ xstring name_of_expr(const node& expr) {
     return alias ? fot_name(*alias) : xstring(expr.text());
 }
 
-const node* literal_of(const node& constant_expr) {
-    const node* at = constant_expr.first();
-    while (at->type != r_constant && at->single()) at = at->first();
-    return at->type == r_constant ? at : nullptr;
-}
-
 val eval_constant_expr(const node& constant_expr, const disk::tab* table, const row_scope* scope) {
-    if (const node* literal = literal_of(constant_expr)) return eval_constant(*literal);
+    if (const node* literal = only(constant_expr, r_constant)) return eval_constant(*literal);
 
     static const disk::id_list no_ids;
     col out;

@@ -45,9 +45,6 @@ bool eval_expr(const node& expr, const row_source& rows, dataset::col& out);
 // The alias, or the text as it was written.
 xstring name_of_expr(const node& expr);
 
-// The literal that is all of a constant_expr; null when there is more to it.
-const node* literal_of(const node& constant_expr);
-
 // The one value of a constant_expr; NULL when it has none.
 disk::val eval_constant_expr(const node& constant_expr, const disk::tab* table,
                              const row_scope* scope);

@@ -10,8 +10,8 @@ namespace vor::db::sql {
 struct file_clause {
     explicit file_clause(const node& statement);
 
-    adt::string::xstring
-        path;  // empty when the statement gives none, or an empty separator: refuse
+    // Empty when the statement gives none, or an empty separator: refuse.
+    adt::string::xstring path;
     adt::string::xstring separator = ",";
     bool hex = false;      // csvs: texts as hexadecimal digits
     bool big = false;      // big_csv

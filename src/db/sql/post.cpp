@@ -44,12 +44,10 @@ bool eval_project(const node& project, dataset& set) {
 }
 
 bool eval_rename(const node& rename, dataset& set) {
-    const node* from = child(rename, r_field_name);
-    const u64 column = column_of(set, *from);
+    const node& from = *child(rename, r_field_name);
+    const u64 column = column_of(set, from);
     if (column == dataset::npos) return false;
-    const node* to = from->next();
-    while (to->type != r_field_name) to = to->next();
-    set.names[column] = fot_name(*to);
+    set.names[column] = fot_name(next(from, r_field_name));
     return true;
 }
 

@@ -11,7 +11,6 @@ const char* eval_uint_hex(const char* at, const char* end);    // 0x1F
 const char* eval_uint_dec(const char* at, const char* end);    // 42
 const char* eval_raw_string(const char* at, const char* end);  // "xy(any text)xy"
 const char* eval_fn_name(const char* at, const char* end);     // the longest built-in name
-const char* eval_comment(const char* at,
-                         const char* end);  // # or // to the line's end, /* nests */
+const char* eval_comment(const char* at, const char* end);     // #, // and /* nested */
 
 }  // namespace vor::db::sql

@@ -28,10 +28,9 @@ bool are_columns(const node& exprs, const row_source& rows, disk::name_list& nam
     if (!rows.table || rows.scope) return false;
     for (const node& part : children(exprs)) {
         if (part.type != r_expr) continue;
-        const node* at = part.first();
-        while (at->type != r_field_name && at->single()) at = at->first();
-        if (at->type != r_field_name) return false;
-        names.push_back(fot_name(*at));
+        const node* name = only(*part.first(), r_field_name);
+        if (!name) return false;
+        names.push_back(fot_name(*name));
     }
     val_info type;
     for (const xstring& name : names)
@@ -150,11 +149,9 @@ bool sql::eval_expand_h(const node& join, dataset& out, const row_scope* outer) 
     const node& select_one = *child(join, r_select_one);
     if (!eval_select_one(select_one, other, outer)) return false;
 
-    const node* key = child(join, r_field_name);
-    const u64 mine = column_of(out, *key);
-    do key = key->next();
-    while (key->type != r_field_name);
-    const u64 theirs = column_of(other, *key);
+    const node& key = *child(join, r_field_name);
+    const u64 mine = column_of(out, key);
+    const u64 theirs = column_of(other, next(key, r_field_name));
     if (mine == dataset::npos || theirs == dataset::npos) return false;
     out.join_h(mine, theirs, other);
     return true;

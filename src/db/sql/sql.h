@@ -44,7 +44,7 @@ public:
         : database(database), in_script(in_script) {}
 
     // Runs one statement; out is cleared first. False: it was refused or failed, and nothing has
-    // changed but what the statement's own page says.
+    // changed. Only an import and a script keep what they had done before that.
     bool execute(const xstring_view& text, dataset& out);
 
     // Runs statement after statement, each with its own locks and commit unit. One that fails is

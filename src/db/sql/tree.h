@@ -34,6 +34,21 @@ inline const node* child(const node& parent, rule type) {
     return nullptr;
 }
 
+// The next part of a type behind this one, where the grammar puts one.
+inline const node& next(const node& part, rule type) {
+    const node* at = part.next();
+    while (at->type != type) at = at->next();
+    return *at;
+}
+
+// The node of a type that is all of a part, below nodes with a single child; null when there is
+// more to the part.
+inline const node* only(const node& part, rule type) {
+    const node* at = &part;
+    while (at->type != type && at->single()) at = at->first();
+    return at->type == type ? at : nullptr;
+}
+
 // A keyword, sign or operator.
 inline bool is_literal(const node& part, const char* text) {
     return part.type == r_literal && part.text() == text;
