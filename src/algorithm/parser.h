@@ -1,8 +1,7 @@
 // Grammar engine: compiles a grammar written in psg notation and parses text into syntax trees.
 //
-//   name = a, b | c;      a rule: a then b, else c. The first alternative that matches wins for
-//   good;
-//                         an empty one matches the empty text
+//   name = a, b | c;      a rule: a then b, else c. The first alternative that matches wins
+//                         for good; an empty one matches the empty text
 //   (a)  [a]  {a}  <a>    a group; a or nothing; a any number of times; at least once
 //   4{a}4                 exactly 4 times
 //   'ab'  "ab"            these bytes; there are no escapes

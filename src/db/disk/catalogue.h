@@ -10,9 +10,8 @@
 //           of a text column only the first 6 bytes mean anything, the others keep what they held
 //
 //   meta.undo.log    one record, at the start of the file
-//     0     op code, three times: 1 new, 2 rename, 3 drop, 4 alter, 5 install. Anything else than
-//     three
-//           equal bytes above 0: nothing to repair
+//     0     op code, three times: 1 new, 2 rename, 3 drop, 4 alter, 5 install. Anything else
+//           than three equal bytes above 0: nothing to repair
 //     3     u64 slot
 //     11    name that the slot had (rename, drop)
 //     267   details that the slot had (alter)
