@@ -1,5 +1,4 @@
-// One character at a time from UTF-8 text that may be cut or damaged anywhere, and the value of the
-// hexadecimal digits in an escape.
+// One character at a time from UTF-8 text that may be cut or damaged anywhere.
 
 #pragma once
 
@@ -28,16 +27,6 @@ inline code_point code_at(const char* at, const char* end) {
     constexpr u32 least[] = {0, 0, 0x80, 0x800, 0x10000};
     if (code < least[width] || code > 0x10ffff) return {lead, 1};
     return {code, width};
-}
-
-// n hexadecimal digits of either case, at most 8.
-inline u32 hex_code(const char* digits, u32 n) {
-    u32 code = 0;
-    for (u32 i = 0; i < n; ++i) {
-        const u32 c = u8(digits[i]);
-        code = code << 4 | (c <= '9' ? c - '0' : (c | 0x20) - 'a' + 10);
-    }
-    return code;
 }
 
 }  // namespace vor::algorithm

@@ -132,14 +132,4 @@ inline void set_eval_err(const char* at) {
     if (at > eval_err.pos) eval_err.pos = at;
 }
 
-constexpr bool is_digit(char c) {
-    return c >= '0' && c <= '9';
-}
-constexpr bool is_bin_digit(char c) {
-    return c == '0' || c == '1';
-}
-constexpr bool is_hex_digit(char c) {
-    return is_digit(c) || (c >= 'a' && c <= 'f') || (c >= 'A' && c <= 'F');
-}
-
 }  // namespace vor::algorithm::cfg_parser

@@ -8,10 +8,13 @@
 
 #include "algorithm/code_point.h"
 #include "algorithm/parser_items.h"
+#include "algorithm/str.h"
 
 namespace vor::algorithm::cfg_parser {
 
 namespace {
+
+using str::is_digit;
 
 constexpr u32 last_code = 0x10ffff;
 
@@ -58,9 +61,7 @@ public:
     u64 fault() const { return u64(far - out.text.data()); }
 
 private:
-    static bool letter(char c) {
-        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_';
-    }
+    static bool letter(char c) { return str::is_alphet(c) || c == '_'; }
 
     // Blanks and comments.
     void skip() {
@@ -94,9 +95,8 @@ private:
     bool number(int base, u32 most, u32& value) {
         const char* from = at;
         u64 sum = 0;
-        while (at != end && (base == 16 ? is_hex_digit(*at) : is_digit(*at)) && sum <= most) {
-            const char c = *at++;
-            sum = sum * u64(base) + u64(is_digit(c) ? c - '0' : (c | 0x20) - 'a' + 10);
+        while (at != end && (base == 16 ? str::is_hex_digit(*at) : is_digit(*at)) && sum <= most) {
+            sum = sum * u64(base) + str::hex_code(at++, 1);
         }
         value = u32(sum);
         return at != from && sum <= most;

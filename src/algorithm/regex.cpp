@@ -12,6 +12,7 @@
 
 #include "algorithm/code_point.h"
 #include "algorithm/parser.h"
+#include "algorithm/str.h"
 
 namespace vor::algorithm {
 
@@ -118,7 +119,7 @@ u32 code_of(const ast_v2* node) {
         case 'x':
         case 'u':
         case 'U':
-            return hex_code(at + 1, u32(node->end() - at - 1));
+            return str::hex_code(at + 1, u32(node->end() - at - 1));
     }
     return code_at(at, node->end()).code;
 }

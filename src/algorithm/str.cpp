@@ -6,17 +6,6 @@
 
 namespace vor::algorithm::str {
 
-namespace {
-
-// Value of a hexadecimal digit, or -1.
-int digit(char c) {
-    if (c >= '0' && c <= '9') return c - '0';
-    const char lower = to_lower(c);
-    return lower >= 'a' && lower <= 'f' ? lower - 'a' + 10 : -1;
-}
-
-}  // namespace
-
 xstring split(const xstring_view& text, const u64& n, const xstring_view& separator) {
     if (n == 0 || text.length <= n) return xstring(text);
     const u64 groups = (text.length + n - 1) / n;
@@ -66,9 +55,9 @@ xstring hex_from_raw(const char* data, const u32& count, const xstring_view& pre
 
 bool hex_to_raw(char* out, const xstring_view& hex) {
     for (u64 i = 0; i + 1 < hex.length; i += 2) {
-        const int high = digit(hex.data[i]), low = digit(hex.data[i + 1]);
-        if (high < 0 || low < 0) return false;
-        *out++ = static_cast<char>(high << 4 | low);
+        const char* const pair = hex.data + i;
+        if (!is_hex_digit(pair[0]) || !is_hex_digit(pair[1])) return false;
+        *out++ = static_cast<char>(hex_code(pair, 2));
     }
     return true;
 }

@@ -21,6 +21,12 @@ constexpr bool is_printable(char c) {
 constexpr bool is_alphet(char c) {
     return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
 }
+constexpr bool is_digit(char c) {
+    return c >= '0' && c <= '9';
+}
+constexpr bool is_hex_digit(char c) {
+    return is_digit(c) || (c >= 'a' && c <= 'f') || (c >= 'A' && c <= 'F');
+}
 constexpr char to_lower(char c) {
     return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c;
 }
@@ -33,6 +39,10 @@ constexpr char to_upper(char c) {
 // Position of the first occurrence, -1 when there is none; an empty pattern has none.
 inline i64 find_first(const xstring_view& text, const xstring_view& pattern) {
     return first(text.data, 0, static_cast<i64>(text.length) - 1, pattern.data, pattern.length);
+}
+
+inline bool starts_with(const xstring_view& text, const xstring_view& start) {
+    return text.length >= start.length && xstring_view(text.data, start.length) == start;
 }
 
 inline bool ends_with(const xstring_view& text, const xstring_view& end) {
@@ -118,6 +128,16 @@ bool replace(xstring& text, const xstring& from, const xstring& to);
 void trim_r(xstring& text, const char& c);
 
 // ---- hexadecimal text
+
+// The value of n digits of either case, at most 8.
+inline u32 hex_code(const char* digits, u32 n) {
+    u32 code = 0;
+    for (u32 i = 0; i < n; ++i) {
+        const u32 c = u8(digits[i]);
+        code = code << 4 | (c <= '9' ? c - '0' : (c | 0x20) - 'a' + 10);
+    }
+    return code;
+}
 
 // For every byte the prefix and its two lower-case digits.
 xstring hex_from_raw(const char* data, const u32& count, const xstring_view& prefix);

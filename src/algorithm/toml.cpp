@@ -5,8 +5,8 @@
 #include <cstdio>
 #include <string>
 
-#include "algorithm/code_point.h"
 #include "algorithm/parser.h"
+#include "algorithm/str.h"
 #include "algorithm/utf8.h"
 
 namespace vor::algorithm {
@@ -88,7 +88,7 @@ bool unescape(const char*& at, std::string& out) {
         return true;
     }
     const u32 digits = letter == 'u' ? 4 : 8;
-    const u32 code = hex_code(at, digits);
+    const u32 code = str::hex_code(at, digits);
     at += digits;
     unsigned char bytes[4];
     const i32 width = code >= 0xd800 && code < 0xe000 ? -1 : encode_utf8(code, bytes);

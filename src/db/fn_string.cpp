@@ -25,10 +25,6 @@ val truth(bool b) {
     return val(u8{b});
 }
 
-bool starts_with(const xstring_view& s, const xstring_view& p) {
-    return s.length >= p.length && xstring_view(s.data, p.length) == p;
-}
-
 // Positions in s, npos when there is none. An empty pattern is nowhere.
 
 u64 first_of(const xstring_view& s, const xstring_view& p) {
@@ -126,7 +122,7 @@ bool col::eval_fn_contain(col& out, const fn_args& args) {
 bool col::eval_fn_starts(col& out, const fn_args& args) {
     return takes(args, {text, text}, "starts") &&
            per_row<2>(out, args, [](const val& s, const val& p) {
-               return truth(starts_with(s.text(), p.text()));
+               return truth(algorithm::str::starts_with(s.text(), p.text()));
            });
 }
 

@@ -196,9 +196,9 @@ xstring quoted(char open, const xstring_view& s, char close, const char* special
 }
 
 bool is_bare_name(const xstring_view& s) {
-    const auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
-    return !is_digit(s.data[0]) && std::all_of(s.data, s.data + s.length, [&](char c) {
-        return is_digit(c) || c == '_' || ((c | 0x20) >= 'a' && (c | 0x20) <= 'z');
+    using algorithm::str::is_alphet, algorithm::str::is_digit;
+    return !is_digit(s.data[0]) && std::all_of(s.data, s.data + s.length, [](char c) {
+        return is_digit(c) || c == '_' || is_alphet(c);
     });
 }
 

@@ -8,10 +8,12 @@
 #include <cstdio>
 #include <cstring>
 
+#include "algorithm/str.h"
+
 namespace vor::shell {
 
 using adt::string::xstring;
-using adt::string::xstring_view;
+using algorithm::str::starts_with;
 
 namespace {
 
@@ -76,16 +78,12 @@ bool line_reader::fill() {
     return got > 0;
 }
 
-bool begins_with(const xstring& line, xstring_view word) {
-    return line.length >= word.length && std::memcmp(line.data, word.data, word.length) == 0;
-}
-
 bool run_command(const xstring& line, const char* version_line) {
-    if (begins_with(line, "help")) {
+    if (starts_with(line, "help")) {
         std::fputs(help_text, stdout);
-    } else if (begins_with(line, "version")) {
+    } else if (starts_with(line, "version")) {
         std::fputs(version_line, stdout);
-    } else if (begins_with(line, "cls")) {
+    } else if (starts_with(line, "cls")) {
         std::fputs("\33[2J\33[H", stdout);
     } else {
         return false;

@@ -37,6 +37,4 @@ private:
 // is something else.
 bool run_command(const adt::string::xstring& line, const char* version_line);
 
-bool begins_with(const adt::string::xstring& line, adt::string::xstring_view word);
-
 }  // namespace vor::shell

@@ -10,6 +10,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "algorithm/str.h"
 #include "db/disk/db.h"
 #include "db/sql/sql.h"
 #include "shell/printer.h"
@@ -93,7 +94,8 @@ void prompt_loop(db::disk::db& database) {
     std::fputs(prompt, stdout);
     for (;;) {
         std::fflush(stdout);
-        if (lines.next(line) != shell::input::line || shell::begins_with(line, "exit")) return;
+        if (lines.next(line) != shell::input::line || algorithm::str::starts_with(line, "exit"))
+            return;
         if (line.length == 0 || shell::run_command(line, version))
             std::fputs(prompt, stdout);
         else

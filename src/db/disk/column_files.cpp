@@ -11,7 +11,11 @@
 #include <cstring>
 #include <memory>
 
+#include "algorithm/str.h"
+
 namespace vor::db::disk {
+
+using algorithm::str::ends_with;
 
 namespace {
 
@@ -55,11 +59,6 @@ void remove_all(const xstring& prefix, const char* const (&suffixes)[n], const c
         std::snprintf(path, sizeof path, "%s%s%s", prefix.data, suffix, tail);
         ::unlink(path);
     }
-}
-
-bool ends_with(const xstring_view& text, const xstring_view& end) {
-    return text.length >= end.length &&
-           std::memcmp(text.data + text.length - end.length, end.data, end.length) == 0;
 }
 
 void add_once(adt::vector<xstring>& list, const xstring_view& name) {

@@ -2,13 +2,14 @@
 
 #include <cstdio>
 
+#include "algorithm/str.h"
 #include "db/disk/column_files.h"
 #include "db/sql/literals.h"
 #include "db/sql/sql.h"
 
 namespace vor::db::sql {
 
-using algorithm::cfg_parser::is_digit;
+using algorithm::str::is_digit;
 using disk::val;
 using disk::val_info;
 

@@ -2,7 +2,7 @@
 
 #include <cstdlib>
 
-#include "algorithm/code_point.h"
+#include "algorithm/str.h"
 #include "algorithm/utf8.h"
 
 namespace vor::db::sql {
@@ -36,7 +36,7 @@ u64 magnitude(const node& number) {
     const u64 base = number.type == r_uint_dec ? 10 : number.type == r_uint_hex ? 16 : 2;
     u64 value = 0;
     for (u64 i = base == 10 ? 0 : 2; i < text.length; ++i)
-        value = value * base + algorithm::hex_code(text.data + i, 1);
+        value = value * base + algorithm::str::hex_code(text.data + i, 1);
     return value;
 }
 
@@ -88,7 +88,7 @@ xstring from_bs(const xstring_view& text) {
             continue;
         }
         const u32 digits = escape[1] == 'x' ? 2 : escape[1] == 'u' ? 4 : 8;
-        const u32 code = algorithm::hex_code(escape + 2, digits);
+        const u32 code = algorithm::str::hex_code(escape + 2, digits);
         at += 2 + digits;
         if (digits == 2) {
             out.data[used++] = char(code);

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "algorithm/parser.h"
+#include "algorithm/str.h"
 #include "db/fn.h"
 
 namespace vor::db::sql {
@@ -49,15 +50,15 @@ const char* block_comment(const char* at, const char* end) {
 }  // namespace
 
 const char* eval_uint_bin(const char* at, const char* end) {
-    return prefixed(at, end, 'b', cfg_parser::is_bin_digit);
+    return prefixed(at, end, 'b', [](char c) { return c == '0' || c == '1'; });
 }
 
 const char* eval_uint_hex(const char* at, const char* end) {
-    return prefixed(at, end, 'x', cfg_parser::is_hex_digit);
+    return prefixed(at, end, 'x', algorithm::str::is_hex_digit);
 }
 
 const char* eval_uint_dec(const char* at, const char* end) {
-    const char* behind = std::find_if_not(at, end, cfg_parser::is_digit);
+    const char* behind = std::find_if_not(at, end, algorithm::str::is_digit);
     return behind == at ? fail(at) : behind;
 }
 
