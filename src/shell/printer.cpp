@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "algorithm/utf8.h"
+
 namespace vor::shell {
 
 using adt::vector;
@@ -13,25 +15,10 @@ namespace {
 
 constexpr u64 piece_length = 4096;
 
-// Length of the well-formed sequence at text, 0 when there is none. Only bit patterns count:
-// overlong forms and surrogates pass.
-u64 sequence_length(const char* text, u64 left) {
-    const u8 lead = static_cast<u8>(*text);
-    const u64 length = lead < 0x80             ? 1
-                       : (lead & 0xE0) == 0xC0 ? 2
-                       : (lead & 0xF0) == 0xE0 ? 3
-                       : (lead & 0xF8) == 0xF0 ? 4
-                                               : 0;
-    if (length > left) return 0;
-    for (u64 i = 1; i < length; ++i)
-        if ((text[i] & 0xC0) != 0x80) return 0;
-    return length;
-}
-
-u32 code_point(const char* text, u64 length) {
-    u32 code = static_cast<u8>(*text) & (0x7F >> length);
-    for (u64 i = 1; i < length; ++i) code = code << 6 | (text[i] & 0x3F);
-    return code;
+// The character at text and its length, 0 for a malformed one. Overlong forms and surrogates pass.
+u64 next_character(const char* text, u32& code) {
+    const u8 length = algorithm::decode_utf8(reinterpret_cast<const unsigned char*>(text), code);
+    return length == 0xff ? 0 : length;
 }
 
 bool is_wide(u32 code) {
@@ -66,8 +53,9 @@ struct cell {
 
 u64 width_of_local(const char* text, u64 length) {
     u64 width = 0;
+    u32 code;
     for (u64 at = 0; at < length;) {
-        const u64 step = sequence_length(text + at, length - at);
+        const u64 step = next_character(text + at, code);
         if (step == 0) break;
         if (step > 1)
             width += 2;
@@ -80,10 +68,11 @@ u64 width_of_local(const char* text, u64 length) {
 
 u64 width_of_client(const char* text, u64 length) {
     u64 width = 0;
+    u32 code;
     for (u64 at = 0; at < length;) {
-        const u64 step = sequence_length(text + at, length - at);
+        const u64 step = next_character(text + at, code);
         if (step == 0) return width + 1;
-        width += step > 1 && is_wide(code_point(text + at, step)) ? 2 : 1;
+        width += step > 1 && is_wide(code) ? 2 : 1;
         at += step;
     }
     return width;
