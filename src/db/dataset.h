@@ -118,7 +118,7 @@ struct dataset {
     // there is no value.
     val_info common_type(u64 col) const;
 
-    // --- wire form (db/tab_dataset.cpp), appended to out ---
+    // --- wire form (db/dataset_wire.cpp), appended to out ---
     void as_string(xstring& out) const;
     // Replaces everything. On damaged or cut input: false, with the rows that were complete.
     bool from_string(const xstring_view& in);
