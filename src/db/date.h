@@ -114,16 +114,12 @@ namespace vor::adt {
 
 template <>
 struct order<date> {
-    static i64 cmp(const date& a, const date& b) {
-        return (a.key() > b.key()) - (a.key() < b.key());
-    }
+    static i64 cmp(const date& a, const date& b) { return order<u32>::cmp(a.key(), b.key()); }
 };
 
 template <>
 struct order<time> {
-    static i64 cmp(const time& a, const time& b) {
-        return (a.key() > b.key()) - (a.key() < b.key());
-    }
+    static i64 cmp(const time& a, const time& b) { return order<u64>::cmp(a.key(), b.key()); }
 };
 
 template <>

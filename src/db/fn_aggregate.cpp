@@ -58,6 +58,10 @@ bool pick_at(col& out, const col& from, u64 n, At at) {
     return true;
 }
 
+bool pick_rows(col& out, const col& from, u64 position, u64 n) {
+    return pick_at(out, from, n, [=](u64 i) { return position + i; });
+}
+
 // Positions of the first row of each distinct value, in the column's order.
 adt::vector<u64> distinct(const adt::vector<val>& values) {
     // Of equal values the first stands last.

@@ -24,7 +24,7 @@ bool timed(val_info v) {
     return calendar(v) && v.type != kind_date;
 }
 bool both(val_info v) {
-    return calendar(v) && dated(v) && timed(v);
+    return dated(v) && timed(v);
 }
 
 // All fields are 0 when the value is no date or time.

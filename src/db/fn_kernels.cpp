@@ -23,13 +23,4 @@ bool one_row(col& out, val value) {
     return true;
 }
 
-bool pick_rows(col& out, const col& from, u64 position, u64 n) {
-    out.resize(n);
-    for (u64 i = 0; i < n; ++i) {
-        out.ids[i] = from.ids[position + i];
-        out.values[i] = from.values[position + i];
-    }
-    return true;
-}
-
 }  // namespace vor::db::disk

@@ -67,7 +67,4 @@ bool per_row(col& out, const fn_args& args, F f) {
 // A single computed value.
 bool one_row(col& out, val value);
 
-// n rows of a column from a position on, with their ids.
-bool pick_rows(col& out, const col& from, u64 position, u64 n);
-
 }  // namespace vor::db::disk

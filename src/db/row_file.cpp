@@ -2,22 +2,16 @@
 
 #include <cerrno>
 
+#include "algorithm/str.h"
+
 namespace vor::db::disk {
+
+using algorithm::str::hex_from_raw;
 
 namespace {
 
 constexpr u64 write_size = u64{1} << 20;
 constexpr const char* format_names[] = {"csv", "csvs", "sql"};
-
-void append_hex(xstring& out, const xstring_view& bytes) {
-    u64 at = out.length;
-    out.resize(at + 2 * bytes.length);
-    for (u64 i = 0; i < bytes.length; ++i) {
-        const u8 byte = bytes.data[i];
-        out.data[at++] = xstring::hex_t[byte >> 4];
-        out.data[at++] = xstring::hex_t[byte & 15];
-    }
-}
 
 }  // namespace
 
@@ -103,7 +97,7 @@ void row_file::write_cells(const dataset::row& line) {
         const val& v = line.values[i];
         if (i) buffer.append(argument);
         if (format == row_format::csvs && v.info().is_string())
-            append_hex(buffer, v.text());
+            buffer.append(hex_from_raw(v.text().data, static_cast<u32>(v.text().length), ""));
         else
             buffer.append(val::exact_str(v, room));
     }

@@ -10,7 +10,6 @@
 #include <utility>
 #include <vector>
 
-#include "algorithm/crc.h"
 #include "pk/deflate_tables.h"
 #include "pk/gzip.h"
 #include "pk/new_file.h"

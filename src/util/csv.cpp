@@ -7,7 +7,7 @@
 #include <cstdio>
 #include <cstring>
 
-#include "algorithm/find.h"
+#include "algorithm/str.h"
 #include "util/read_file.h"
 
 namespace vor::util {
@@ -85,19 +85,15 @@ bool csv_rows::fill() {
     return true;
 }
 
-void csv_rows::split(xstring_view record, vector<xstring_view>& cells) {
+void csv_rows::split(const xstring_view& record, vector<xstring_view>& cells) {
     cells.resize(0);
-    const char* at = record.data;
-    const char* const stop = at + record.length;
-    const u64 step = separator.length;
-    while (step && at < stop) {
-        const void* hit = step == 1 ? std::memchr(at, separator.data[0], stop - at)
-                                    : memmem(at, stop - at, separator.data, step);
-        if (!hit) break;
-        cells.push_back({at, static_cast<u64>(static_cast<const char*>(hit) - at)});
-        at = static_cast<const char*>(hit) + step;
-    }
-    if (at < stop || cells.size + 1 == width) cells.push_back({at, static_cast<u64>(stop - at)});
+    u64 from = 0;
+    algorithm::str::each_occurrence(record, separator, [&](u64 at) {
+        cells.push_back({record.data + from, at - from});
+        from = at + separator.length;
+    });
+    if (from < record.length || cells.size + 1 == width)
+        cells.push_back({record.data + from, record.length - from});
 }
 
 bool check_csv_or_csvs(const xstring& path, const xstring& separator) {

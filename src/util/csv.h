@@ -40,7 +40,8 @@ private:
     // The next line, without its line feed; null at the end of the file or after a read error.
     const char* next_line(u64& length);
     bool fill();  // false when nothing more came
-    void split(adt::string::xstring_view record, adt::vector<adt::string::xstring_view>& cells);
+    void split(const adt::string::xstring_view& record,
+               adt::vector<adt::string::xstring_view>& cells);
 
     const adt::string::xstring separator;
     const u64 block;
