@@ -22,7 +22,6 @@ struct commit_unit::work {
 
     db& database;
     work* around;  // the unit that this thread has open on another database
-    bool dropped = false;
     u64 rows = 0;
     adt::vector<member> members = {};
     adt::vector<disk_adt::node_store*> stores = {};
@@ -42,7 +41,6 @@ struct commit_unit::work {
     void leave() {
         for (const member& m : members) m.column->unit = nullptr;
         members.size = stores.size = 0;
-        dropped = false;
     }
 
     // The trees find their roots in the stores; the last ids are known nowhere else. This runs when
@@ -58,10 +56,6 @@ struct commit_unit::work {
     }
 
     bool commit() {
-        if (dropped) {
-            drop();
-            return false;
-        }
         if (members.size == 0) return true;
         if (!database.journal().commit(stores.data, stores.size)) {
             restore();
@@ -111,7 +105,7 @@ void commit_unit::join(const adt::vector<tab_fd*>& columns) {
 }
 
 bool commit_unit::commit() {
-    return outermost ? shared->commit() : !shared->dropped;
+    return !outermost || shared->commit();
 }
 
 bool commit_unit::checkpoint(u64 rows) {
@@ -119,14 +113,6 @@ bool commit_unit::checkpoint(u64 rows) {
     if (shared->rows < rows_between_looks) return true;
     shared->rows = 0;
     return shared->gathered() < checkpoint_bytes || shared->commit();
-}
-
-void commit_unit::drop() {
-    if (outermost) {
-        shared->drop();
-    } else {
-        shared->dropped = true;
-    }
 }
 
 bool commit_unit::settle(const db& database) {

@@ -8,8 +8,8 @@
 //   if (!unit.commit()) ...              // disk full: everything is as it was before
 //
 // Units nest: one that is opened while this thread has another open on the same database only joins
-// it. Its commit says whether all went well so far, its end changes nothing; the outermost unit
-// decides. Table operations open a unit of their own, so they are safe without one around them.
+// it: its commit and its end do nothing, the outermost unit decides. Table operations open a unit
+// of their own, so they are safe without one around them.
 
 #pragma once
 
@@ -39,9 +39,6 @@ public:
     // Commits and goes on, when enough has gathered. For changes that may stay when later ones
     // fail; to be called between two rows, with the number of rows since the last call.
     [[nodiscard]] bool checkpoint(u64 rows);
-
-    // Takes everything back. A joined unit has the outermost one do it at its end.
-    void drop();
 
     // Commits what this thread's open unit has gathered on that database: its columns' files are
     // about to be closed.

@@ -143,8 +143,6 @@ field<T>::field(std::unique_ptr<disk_adt::node_store> store, std::unique_ptr<ind
                 const fd_opt& opt, u16 cache_level)
     : rows(std::move(store), cache_level), idx(std::move(idx)) {
     allow_repeat = opt.allow_repeat;
-    allow_inc = opt.allow_inc;
-    allow_null = opt.allow_null;
     last_id = newest_id();
 }
 

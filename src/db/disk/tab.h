@@ -94,7 +94,8 @@ public:
     // refuse their row: nothing of it or behind it goes in. Answers how many rows did.
     // Many rows at once are faster than one by one.
     u64 insert_rows(const row_target& to, const adt::vector<val>& values);
-    bool insert_row(const row_target& to, const adt::vector<val>& values);
+
+    // One row. False when it was refused.
     bool insert_into(const name_list& names, const adt::vector<val>& values);
 
     // Takes the newest n rows back. False when there were fewer.

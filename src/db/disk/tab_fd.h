@@ -19,8 +19,6 @@ public:
     virtual ~type_fd() = default;  // writes back and closes the column's files
 
     bool allow_repeat = false;
-    bool allow_inc = false;
-    bool allow_null = false;
 
     // The greatest row id handed out: the next row gets last_id + 1. In memory only; opening the
     // column sets it to the greatest row id present.

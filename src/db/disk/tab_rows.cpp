@@ -66,13 +66,10 @@ u64 tab::insert_rows(const row_target& to, const adt::vector<val>& values) {
     return unit.commit() ? rows : 0;
 }
 
-bool tab::insert_row(const row_target& to, const adt::vector<val>& values) {
-    return values.size == to.size && (to.size == 0 || insert_rows(to, values) == 1);
-}
-
 bool tab::insert_into(const name_list& names, const adt::vector<val>& values) {
     row_target to;
-    return resolve(names, to) && insert_row(to, values);
+    if (!resolve(names, to) || values.size != to.size) return false;
+    return to.size == 0 || insert_rows(to, values) == 1;
 }
 
 bool tab::undo_insert(u64 n) {
