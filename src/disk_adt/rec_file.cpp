@@ -4,6 +4,7 @@
 #include <fcntl.h>
 #include <stdio.h>
 #include <string.h>
+#include <sys/file.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -98,6 +99,10 @@ bool rec_file::resize(u64 length) {
 u64 rec_file::length() const {
     struct stat about;
     return ::fstat(fd, &about) == 0 ? static_cast<u64>(about.st_size) : 0;
+}
+
+bool rec_file::lock() {
+    return ::flock(fd, LOCK_EX | LOCK_NB) == 0;
 }
 
 file_map::file_map(const rec_file& file) : size(file.length()) {

@@ -44,7 +44,11 @@ public:
     [[nodiscard]] bool write(u64 at, iovec* parts, u64 count);
 
     [[nodiscard]] bool resize(u64 length);  // new bytes are zeros
-    u64 length() const;                     // 0 when it can't be told
+
+    u64 length() const;  // 0 when it can't be told
+
+    // False: somebody else has locked the file. The lock ends when the file is closed.
+    [[nodiscard]] bool lock();
 
 private:
     friend class file_map;

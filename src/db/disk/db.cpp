@@ -2,10 +2,8 @@
 
 #include <dirent.h>
 #include <fcntl.h>
-#include <sys/file.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
-#include <unistd.h>
 
 #include <cstdio>
 #include <mutex>
@@ -15,13 +13,11 @@
 #include "db/disk/commit_unit.h"
 #include "db/disk/tab.h"
 #include "disk_adt/journal.h"
+#include "util/refuse.h"
 
 namespace vor::db::disk {
 
 namespace {
-
-// Sockets and standard descriptors keep the low numbers.
-constexpr int lowest_descriptor = 1024;
 
 // Where the old directory waits while a file system that can't exchange two renames them.
 constexpr const char* waiting = ".exchanged";
@@ -34,8 +30,8 @@ void raise_file_limit() {
     ::setrlimit(RLIMIT_NOFILE, &files);
 }
 
-bool exists(const xstring& path) {
-    return ::access(path.data, F_OK) == 0;
+bool refuse_to_open(const xstring& file) {
+    return util::refuse("open file %.*s failed, the database is not open.\n", file);
 }
 
 bool holds_directories(const xstring& dir) {
@@ -72,13 +68,13 @@ struct tables_of_dir final : catalogue::owner {
 db::db(const xstring& path) : dir(path), log(std::make_unique<disk_adt::journal>()) {
     const std::unique_lock hold(lock);
     raise_file_limit();
-    if (!exists(dir) && exists(dir + waiting)) std::rename((dir + waiting).data, dir.data);
+    if (!disk_adt::file_exists(dir) && disk_adt::file_exists(dir + waiting))
+        std::rename((dir + waiting).data, dir.data);
     if (open()) open_tables();
 }
 
 db::~db() {
     close();
-    if (guard >= 0) ::close(guard);
 }
 
 bool db::is_open() const {
@@ -91,26 +87,17 @@ disk_adt::journal& db::journal() {
 
 bool db::open() {
     auto slots = std::make_unique<catalogue>(dir, 0);
-    const auto failed = [&slots] {
-        const xstring& file = slots->failed_file();
-        std::printf("open file %.*s failed, the database is not open.\n", int(file.length),
-                    file.data);
-        return false;
-    };
     const bool fresh = !catalogue::exists(dir);
     if (fresh) {
         // An empty catalogue beside tables would hide all of them.
-        if (holds_directories(dir)) {
-            std::printf("the database '%.*s' has tables but no catalogue.\n", int(dir.length),
-                        dir.data);
-            return false;
-        }
+        if (holds_directories(dir))
+            return util::refuse("the database '%.*s' has tables but no catalogue.\n", dir);
         ::mkdir(dir.data, 0775);
-        if (!slots->create()) return failed();
+        if (!slots->create()) return refuse_to_open(slots->failed_file());
     }
     if (!keep_others_out() || !log->open(path_of(dir, "meta.undo.log"))) return false;
     tables_of_dir files(dir);
-    if (!fresh && !slots->open(files)) return failed();
+    if (!fresh && !slots->open(files)) return refuse_to_open(slots->failed_file());
     meta = std::move(slots);
     return true;
 }
@@ -118,23 +105,12 @@ bool db::open() {
 // Opening repairs from the undo logs and removes them: to a database that is in use, this would do
 // harm.
 bool db::keep_others_out() {
-    if (guard >= 0) return true;
+    if (guard.is_open()) return true;
     const xstring file = path_of(dir, "meta");
-    guard = ::open(file.data, O_RDONLY | O_CLOEXEC);
-    if (guard < 0) {
-        std::printf("open file %.*s failed, the database is not open.\n", int(file.length),
-                    file.data);
-        return false;
-    }
-    if (const int high = ::fcntl(guard, F_DUPFD_CLOEXEC, lowest_descriptor); high >= 0) {
-        ::close(guard);
-        guard = high;
-    }
-    if (::flock(guard, LOCK_EX | LOCK_NB) == 0) return true;
-    std::printf("the database '%.*s' is in use by another process.\n", int(dir.length), dir.data);
-    ::close(guard);
-    guard = -1;
-    return false;
+    if (!guard.open(file, disk_adt::rec_file::mode::existing)) return refuse_to_open(file);
+    if (guard.lock()) return true;
+    guard.close();
+    return util::refuse("the database '%.*s' is in use by another process.\n", dir);
 }
 
 void db::open_tables() {

@@ -13,6 +13,7 @@
 #include "adt/map.h"
 #include "adt/vector.h"
 #include "adt/xstring.h"
+#include "disk_adt/rec_file.h"
 
 namespace vor::disk_adt {
 class journal;
@@ -58,12 +59,10 @@ public:
     // ---- The table of that name does it (tab.h). False when there is none.
 
     bool truncate_tab(const xstring& name);
-    bool import_tab_from_csv(const xstring& name, const xstring& file, const xstring& separator);
-    bool import_tab_from_csvs(const xstring& name, const xstring& file, const xstring& separator);
+    bool import_tab_from_csv(const xstring& name, const xstring& file, const xstring& separator,
+                             bool hex);
     bool load_tab_from_csv(const xstring& name, const xstring& file, const xstring& separator,
-                           bool big);
-    bool load_tab_from_csvs(const xstring& name, const xstring& file, const xstring& separator,
-                            bool big);
+                           bool hex, bool big);
     bool save_tab(const xstring& name, const xstring& file, bool overwrite);
 
     // ---- The whole database
@@ -93,7 +92,7 @@ private:
     adt::map<xstring, tab*> tables;
     std::unique_ptr<catalogue> meta;  // null while the database is closed
     std::unique_ptr<disk_adt::journal> log;
-    int guard = -1;  // a descriptor whose lock keeps other processes out
+    disk_adt::rec_file guard;  // its lock keeps other processes out
 };
 
 }  // namespace vor::db::disk

@@ -13,20 +13,13 @@
 #include "db/disk/tab.h"
 #include "pk/gzip.h"
 #include "pk/tar.h"
+#include "util/refuse.h"
 
 namespace vor::db::disk {
 
 namespace {
 
 constexpr u64 longest_file_name = 255;
-
-bool exists(const xstring& path) {
-    return ::access(path.data, F_OK) == 0;
-}
-
-void say(const char* format, const xstring& a) {
-    std::printf(format, int(a.length), a.data);
-}
 
 void remove_all(const adt::vector<xstring>& files) {
     for (const xstring& file : files) ::unlink(file.data);
@@ -45,10 +38,7 @@ xstring script_name(const xstring& table, const xstring& stamp, u64 number) {
 
 bool pack(const xstring& archive, const adt::vector<xstring>& scripts) {
     pk::tar_v1 packed;
-    if (!packed.create(archive)) {
-        say("open file '%.*s' failed\n", archive);
-        return false;
-    }
+    if (!packed.create(archive)) return util::refuse("open file '%.*s' failed\n", archive);
     bool whole = true;
     for (const xstring& script : scripts) whole = whole && packed.app(script);
     if (whole && packed.finish()) return true;
@@ -59,14 +49,9 @@ bool pack(const xstring& archive, const adt::vector<xstring>& scripts) {
 // Leaves file as the finished backup, or as it was.
 bool finish(const xstring& archive, const xstring& file) {
     const xstring compressed = archive + ".gz";
-    if (exists(compressed)) {
-        say("exists gz file named %.*s\n", compressed);
-        return false;
-    }
-    if (!pk::gzip_pk_file(archive)) {
-        say("pk as gzip '%.*s' failed\n", compressed);
-        return false;
-    }
+    if (disk_adt::file_exists(compressed))
+        return util::refuse("exists gz file named %.*s\n", compressed);
+    if (!pk::gzip_pk_file(archive)) return util::refuse("pk as gzip '%.*s' failed\n", compressed);
     ::unlink(archive.data);
     if (std::rename(compressed.data, file.data) == 0) return true;
     std::printf("rename from gz '%.*s' to '%.*s' failed\n", int(compressed.length), compressed.data,
@@ -78,10 +63,8 @@ bool finish(const xstring& archive, const xstring& file) {
 }  // namespace
 
 bool db::backup(const xstring& file, bool overwrite) {
-    if (!overwrite && exists(file)) {
-        say("exists file named %.*s\n", file);
-        return false;
-    }
+    if (!overwrite && disk_adt::file_exists(file))
+        return util::refuse("exists file named %.*s\n", file);
     xstring stamp = date_time::now().as_str();
     stamp.replace(":", "_");
 
@@ -90,16 +73,14 @@ bool db::backup(const xstring& file, bool overwrite) {
         const xstring& name = at->value.first;
         scripts.push_back(script_name(name, stamp, scripts.size));
         if (at->value.second->save_as_sql(scripts[scripts.size - 1], name, false)) continue;
-        say("table %.*s is empty.\n", name);
         remove_all(scripts);
-        return false;
+        return util::refuse("table %.*s is empty.\n", name);
     }
 
     const xstring archive = "qdb" + stamp;
-    if (!pack(archive, scripts) || !finish(archive, file)) {
-        say("backup failed the file with suffix '_%.*s', you should delete it manually.", stamp);
-        return false;
-    }
+    if (!pack(archive, scripts) || !finish(archive, file))
+        return util::refuse(
+            "backup failed the file with suffix '_%.*s', you should delete it manually.", stamp);
     remove_all(scripts);
     return true;
 }

@@ -6,6 +6,7 @@
 #include "db/disk/csv_cell.h"
 #include "db/disk/tab.h"
 #include "util/csv.h"
+#include "util/refuse.h"
 
 namespace vor::db::disk {
 
@@ -52,15 +53,23 @@ struct row_batch {
     void clear() { values.size = rows = 0; }
 };
 
+// Shows how the record begins that was refused. The header is line 0.
+bool refuse_line(util::csv_rows& records, const char* label, u64 line) {
+    cell_list cells;
+    bool found = records.rewind();
+    for (u64 i = 0; i <= line && found; ++i) found = records.next(cells) == got::record;
+    const xstring_view title = found ? cells[0] : xstring_view();
+    std::printf("import %s failed at the %d line: %.*s...\n", label, int(line), int(title.length),
+                title.data);
+    return false;
+}
+
 }  // namespace
 
 bool tab::import_csv(const xstring& path, const xstring& separator, bool hex) {
     if (!util::check_csv_or_csvs(path, separator)) return false;
     util::csv_rows records(path, separator);
-    if (!records.is_open()) {
-        std::printf("unable to open file %.*s\n", int(path.length), path.data);
-        return false;
-    }
+    if (!records.is_open()) return util::refuse("unable to open file %.*s\n", path);
     return import_rows(records, hex, hex ? "csvs" : "csv");
 }
 
@@ -74,9 +83,8 @@ bool tab::import_rows(util::csv_rows& records, bool hex, const char* label) {
     for (const xstring_view& name : cells) {
         names.push_back(xstring(name));
         types.push_back({});
-        if (vi_of(names[names.size - 1], types[types.size - 1])) continue;
-        std::printf("not such column named %.*s\n", int(name.length), name.data);
-        return false;
+        if (!vi_of(names[names.size - 1], types[types.size - 1]))
+            return util::refuse("not such column named %.*s\n", name);
     }
     row_target target;
     const bool complete = resolve(names, target);  // else the first row is refused
@@ -87,13 +95,7 @@ bool tab::import_rows(util::csv_rows& records, bool hex, const char* label) {
     const u64 before = rows();
     const auto refused = [&] {
         (void)commit_unit::settle(owner);
-        const u64 line = rows() - before + 1;
-        bool found = records.rewind();
-        for (u64 i = 0; i <= line && found; ++i) found = records.next(cells) == got::record;
-        const xstring_view title = found ? cells[0] : xstring_view();
-        std::printf("import %s failed at the %d line: %.*s...\n", label, int(line),
-                    int(title.length), title.data);
-        return false;
+        return refuse_line(records, label, rows() - before + 1);
     };
     row_batch batch;
     got next;

@@ -13,6 +13,7 @@
 #include "db/disk/tab.h"
 #include "db/disk/tab_fd.h"
 #include "util/csv.h"
+#include "util/refuse.h"
 #include "util/settings.h"
 
 namespace vor::db::disk {
@@ -48,9 +49,8 @@ bool find_cell(const cell_list& header, const xstring& name, u64& at) {
 }
 
 bool refuse(const loaded& column, bool big) {
-    std::printf(big ? "export filed '%.*s' failed\n" : "load column named %.*s failed!\n",
-                int(column.name.length), column.name.data);
-    return false;
+    return util::refuse(big ? "export filed '%.*s' failed\n" : "load column named %.*s failed!\n",
+                        column.name);
 }
 
 // All records behind the header. Rows are numbered from 1.
@@ -89,10 +89,8 @@ bool build_all(const adt::vector<loaded>& columns) {
     for (std::future<void>& other : others) other.get();
 
     for (u64 i = 0; i < columns.size; ++i) {
-        if (built[i]) continue;
-        const xstring& name = columns[i].name;
-        std::printf("the column named %.*s insert failed.\n", int(name.length), name.data);
-        return false;
+        if (!built[i])
+            return util::refuse("the column named %.*s insert failed.\n", columns[i].name);
     }
     return true;
 }
@@ -106,10 +104,8 @@ bool tab::load_columns(const xstring& path, const xstring& separator, bool hex, 
     util::csv_rows records(path, separator,
                            big ? util::csv_once_size : util::csv_rows::default_block);
     cell_list header;
-    if (records.next(header) == got::error) {
-        std::printf("unable check csv/csvs when open file: %.*s\n", int(path.length), path.data);
-        return false;
-    }
+    if (records.next(header) == got::error)
+        return util::refuse("unable check csv/csvs when open file: %.*s\n", path);
     adt::vector<content> contents;
     adt::vector<loaded> from;
     for (auto at = columns.begin(); at; at = columns.next(at)) {

@@ -1,11 +1,10 @@
 // Tables and columns: create, alter, drop, truncate, and the questions about them.
 
-#include <cstdio>
-
 #include "algorithm/str.h"
 #include "db/disk/column_files.h"
 #include "db/sql/literals.h"
 #include "db/sql/sql.h"
+#include "util/refuse.h"
 
 namespace vor::db::sql {
 
@@ -14,10 +13,6 @@ using disk::val;
 using disk::val_info;
 
 namespace {
-
-void say(const char* format, const xstring& name) {
-    std::printf(format, int(name.length), name.data);
-}
 
 struct column_def {
     xstring name;
@@ -53,15 +48,9 @@ column_def read_column(const node& field_opt) {
 }
 
 bool is_free_name(const tab& table, const xstring& column) {
-    if (column.length > disk::longest_column_name) {
-        say("the field's name '%.*s' is too long!\n", column);
-        return false;
-    }
-    if (table.is_exists_field(column)) {
-        say("exists field named %.*s\n", column);
-        return false;
-    }
-    return true;
+    if (column.length > disk::longest_column_name)
+        return util::refuse("the field's name '%.*s' is too long!\n", column);
+    return !table.is_exists_field(column) || util::refuse("exists field named %.*s\n", column);
 }
 
 bool add_column(tab& table, const node& field_opt) {
@@ -72,10 +61,8 @@ bool add_column(tab& table, const node& field_opt) {
 
 bool modify_column(tab& table, const node& field_opt) {
     const column_def column = read_column(field_opt);
-    if (!table.is_exists_field(column.name)) {
-        say("not exists field named %.*s\n", column.name);
-        return false;
-    }
+    if (!table.is_exists_field(column.name))
+        return util::refuse("not exists field named %.*s\n", column.name);
     return table.alter_fd(column.name, column.type, column.opt);
 }
 
@@ -97,21 +84,16 @@ void answer(dataset& out, const char* name, u64 count) {
 tab* sql::table_of(const node& statement) const {
     const xstring name = fot_name(*child(statement, r_table_name));
     tab* table = database.tab_of(name);
-    if (!table) say("not exists table named %.*s\n", name);
+    if (!table) util::refuse("not exists table named %.*s\n", name);
     return table;
 }
 
 // The table joins the database when it is complete; until then its end removes its files.
 bool sql::eval_create(const node& statement) {
     const xstring name = fot_name(*child(statement, r_table_name));
-    if (name.length > disk::longest_table_name) {
-        say("the table's named '%.*s' is too long!\n", name);
-        return false;
-    }
-    if (database.is_exists_tab(name)) {
-        say("exists table named %.*s\n", name);
-        return false;
-    }
+    if (name.length > disk::longest_table_name)
+        return util::refuse("the table's named '%.*s' is too long!\n", name);
+    if (database.is_exists_tab(name)) return util::refuse("exists table named %.*s\n", name);
     std::unique_ptr<tab> table = database.make_tab(name);
     if (!table) return false;
     for (const node& part : children(statement))

@@ -1,11 +1,10 @@
 // Data between tables and files, and scripts: import, load, save, backup, exec.
 
-#include <cstdio>
-
 #include "db/sql/file_clause.h"
 #include "db/sql/literals.h"
 #include "db/sql/sql.h"
 #include "util/read_file.h"
+#include "util/refuse.h"
 
 namespace vor::db::sql {
 
@@ -22,15 +21,14 @@ xstring table_name(const node& statement) {
 bool sql::eval_import(const node& statement) {
     const file_clause file(statement);
     if (file.path.length == 0) return false;
-    const auto import = file.hex ? &disk::db::import_tab_from_csvs : &disk::db::import_tab_from_csv;
-    return (database.*import)(table_name(statement), file.path, file.separator);
+    return database.import_tab_from_csv(table_name(statement), file.path, file.separator, file.hex);
 }
 
 bool sql::eval_load_csv(const node& statement) {
     const file_clause file(statement);
     if (file.path.length == 0) return false;
-    const auto load = file.hex ? &disk::db::load_tab_from_csvs : &disk::db::load_tab_from_csv;
-    return (database.*load)(table_name(statement), file.path, file.separator, file.big);
+    return database.load_tab_from_csv(table_name(statement), file.path, file.separator, file.hex,
+                                      file.big);
 }
 
 bool sql::eval_save(const node& statement) {
@@ -46,9 +44,9 @@ bool sql::eval_backup(const node& statement) {
 // The script says itself which tables it makes and fills.
 bool sql::eval_load(const node& statement) {
     const xstring name = table_name(statement);
-    if (name.length <= longest_name) return exec_from_path(file_clause(statement).path);
-    std::printf("the table's named '%.*s' is too long!\n", int(name.length), name.data);
-    return false;
+    if (name.length > longest_name)
+        return util::refuse("the table's named '%.*s' is too long!\n", name);
+    return exec_from_path(file_clause(statement).path);
 }
 
 bool sql::eval_exec(const node& statement) {

@@ -16,6 +16,7 @@
 #include "db/sql/sql.h"
 #include "pk/gzip.h"
 #include "pk/tar.h"
+#include "util/refuse.h"
 
 namespace vor::db::sql {
 
@@ -67,9 +68,8 @@ bool make_tables(disk::db& database, const adt::vector<pk::tar_v1::fi>& files) {
     for (const pk::tar_v1::fi& file : files) {
         xstring table;
         if (!read_table_name(file.name, table)) return false;
-        if (run_script(database, file.name)) continue;
-        std::printf("exec create from table '%.*s' failed.\n", int(table.length), table.data);
-        return false;
+        if (!run_script(database, file.name))
+            return util::refuse("exec create from table '%.*s' failed.\n", table);
     }
     return true;
 }

@@ -1,12 +1,11 @@
 // select: rows of one table, expressions over them, and what is joined to the result.
 
-#include <cstdio>
-
 #include "db/sql/expr.h"
 #include "db/sql/file_clause.h"
 #include "db/sql/literals.h"
 #include "db/sql/sql.h"
 #include "db/sql/top_rows.h"
+#include "util/refuse.h"
 
 namespace vor::db::sql {
 
@@ -168,10 +167,7 @@ bool sql::store_as_table(const node& select_one, const dataset& rows, std::uniqu
     const node* into = child(select_one, r_into_expr);
     if (!into || rows.empty()) return true;
     const xstring name = fot_name(*child(*into, r_table_name));
-    if (database.is_exists_tab(name)) {
-        std::printf("table named %.*s exists!\n", int(name.length), name.data);
-        return false;
-    }
+    if (database.is_exists_tab(name)) return util::refuse("table named %.*s exists!\n", name);
     made = database.make_tab(name);
     if (!made) return false;
     for (u64 c = 0; c < rows.cols(); ++c) {

@@ -5,11 +5,11 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdio>
 
 #include "db/sql/expr.h"
 #include "db/sql/literals.h"
 #include "db/sql/sql.h"
+#include "util/refuse.h"
 
 namespace vor::db::sql {
 
@@ -151,9 +151,7 @@ private:
 
     bool find_column(const node& name, column& c) const {
         c.name = fot_name(name);
-        if (table.vi_of(c.name, c.type)) return true;
-        std::printf("not exists field named %.*s\n", int(c.name.length), c.name.data);
-        return false;
+        return table.vi_of(c.name, c.type) || util::refuse("not exists field named %.*s\n", c.name);
     }
 
     // ---- operands

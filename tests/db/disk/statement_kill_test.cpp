@@ -62,7 +62,7 @@ const std::vector<change> row_changes = {
          return insert(*b.tab_of("t"), "6 6 f") && b.tab_of("u")->del(ids({1})) == 1 &&
                 insert(*b.tab_of("u"), "2") && unit.commit();
      }},
-    {"import", [](db& b) { return b.import_tab_from_csv("t", b.path() + ".csv", ","); }},
+    {"import", [](db& b) { return b.import_tab_from_csv("t", b.path() + ".csv", ",", false); }},
     {"a unit that is dropped",
      [](db& b) {
          commit_unit unit(b);
@@ -74,7 +74,7 @@ const std::vector<change> row_changes = {
 
 const std::vector<change> column_changes = {
     {"truncate", [](db& b) { return b.truncate_tab("t"); }},
-    {"load", [](db& b) { return b.load_tab_from_csv("t", b.path() + ".csv", ",", false); }},
+    {"load", [](db& b) { return b.load_tab_from_csv("t", b.path() + ".csv", ",", false, false); }},
     {"add a column", [](db& b) { return add_columns(*b.tab_of("t"), "A i16!"); }},
     {"refused column", [](db& b) { return add_columns(*b.tab_of("t"), "A date!"); }},
     {"rename a column", [](db& b) { return b.tab_of("t")->rename_fd("a", "z"); }},
