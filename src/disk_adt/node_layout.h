@@ -17,6 +17,7 @@
 #include <type_traits>
 
 #include "adt/types.h"
+#include "disk_adt/record_field.h"
 
 namespace vor::disk_adt {
 
@@ -73,19 +74,6 @@ constexpr node_layout layout_of(bool sized) {
     static_assert(sizeof(store_v<fv_wos<E>>) == node_layout{sizeof(E), false}.rec_len());
     static_assert(node_layout{sizeof(E), true}.rec_len() <= max_rec_len);
     return {sizeof(E), sized};
-}
-
-// Records and entries lie unaligned in their files: fields are copied, never referred to.
-template <class T>
-T get_field(const void* record, u64 at) {
-    T field;
-    std::memcpy(&field, static_cast<const char*>(record) + at, sizeof field);
-    return field;
-}
-
-template <class T>
-void set_field(void* record, u64 at, const T& field) {
-    std::memcpy(static_cast<char*>(record) + at, &field, sizeof field);
 }
 
 // Copies an entry {row_id, value} to or from its place in a record. The padding becomes zeros, so

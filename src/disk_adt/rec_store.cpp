@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <new>
 
+#include "disk_adt/record_field.h"
 #include "util/settings.h"
 
 namespace vor::disk_adt {
@@ -29,13 +30,9 @@ u64 inverse(u64 n) {
     return ~u64{0} / n + 1;
 }
 
-void put_word(u8* at, u64 word) {
-    memcpy(at, &word, sizeof word);
-}
-u64 word(const u8* at) {
-    u64 w;
-    memcpy(&w, at, sizeof w);
-    return w;
+// Undo entries say where a record lies in the file.
+u64 position_in(const u8* undo_entry) {
+    return get_field<u64>(undo_entry, undo_log::offset_at) - rec_store::head_len;
 }
 
 }  // namespace
@@ -193,9 +190,9 @@ bool rec_store::first_touch(block& b, u64 in_block) {
 void rec_store::keep_old(u64 pos, const u8* record) {
     old.resize(old.size() + entry_len());
     u8* entry = old.data() + old.size() - entry_len();
-    put_word(entry, head_len + pos);
-    put_word(entry + 8, record_len);
-    memcpy(entry + undo_log::entry_head, record, record_len);
+    set_field(entry, undo_log::offset_at, head_len + pos);
+    set_field(entry, undo_log::length_at, record_len);
+    memcpy(entry + undo_log::payload_at, record, record_len);
 }
 
 // ---- The end of an operation
@@ -237,14 +234,14 @@ void rec_store::put_back_logged() {
 void rec_store::put_back(const u8* entries, u64 len) {
     while (len) {
         const u8* entry = entries + (len -= entry_len());
-        if (!word(entry + 8)) continue;  // the end of the file
-        const u64 pos = word(entry) - head_len;
+        if (!get_field<u64>(entry, undo_log::length_at)) continue;  // the end of the file
+        const u64 pos = position_in(entry);
         u8* record = find(pos);
         if (!record) {
             broken = true;
             return;
         }
-        memcpy(record, entry + undo_log::entry_head, record_len);
+        memcpy(record, entry + undo_log::payload_at, record_len);
         mark_changed(block_of(pos));
     }
 }
@@ -256,13 +253,14 @@ bool rec_store::each_change(const taker& take) {
         const file_map entries(log.entries());
         if (!entries.is_whole()) return report_errno(name);
         for (u64 at = log_start; at < log.length(); at += entry_len()) {
-            if (word(entries.data + at + 8) && !take_one(word(entries.data + at) - head_len, take))
-                return false;
+            const u8* entry = entries.data + at;
+            const bool is_record = get_field<u64>(entry, undo_log::length_at);
+            if (is_record && !take_one(position_in(entry), take)) return false;
             if (at / entry_len() % pause == 0 && frame_pool::is_full()) trim();
         }
     }
     for (u64 at = 0; at < old.size(); at += entry_len()) {
-        if (!take_one(word(old.data() + at) - head_len, take)) return false;
+        if (!take_one(position_in(old.data() + at), take)) return false;
     }
     for (u64 pos = then.end; pos < now.end;) {
         const u64 block_end = (block_of(pos) + 1) * block_len;
@@ -332,7 +330,7 @@ bool rec_store::log_old() {
     if (first) {
         adt::vector<u8> file_end;
         file_end.resize(entry_len());
-        put_word(file_end.data, head_len + then.end);
+        set_field(file_end.data, undo_log::offset_at, head_len + then.end);
         if (!log.append(file_end.data, file_end.size)) return false;
     }
     if (!log.append(old.data(), old.size())) return false;

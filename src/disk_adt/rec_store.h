@@ -138,7 +138,7 @@ private:
     bool write_frames();
     bool log_old();
     bool has_spilled() const { return log.length() > log_start; }
-    u64 entry_len() const { return undo_log::entry_head + record_len; }
+    u64 entry_len() const { return undo_log::payload_at + record_len; }
 
     adt::string::xstring name;
     const u64 record_len;

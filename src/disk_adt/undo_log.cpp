@@ -5,7 +5,7 @@
 #include <string.h>
 #include <unistd.h>
 
-#include <algorithm>
+#include "disk_adt/record_field.h"
 
 namespace vor::disk_adt {
 
@@ -15,17 +15,11 @@ namespace {
 
 constexpr u64 marker = ~u64{0};
 
-u64 word(const u8* at) {
-    u64 w;
-    memcpy(&w, at, sizeof w);
-    return w;
-}
-
 // The entries behind the last marker, those cut short left out: [first, last).
 void find_unfinished(const file_map& log, u64 entry_len, u64& first, u64& last) {
     first = last = 0;
     while (log.size - last >= sizeof marker) {
-        if (word(log.data + last) == marker) {
+        if (get_field<u64>(log.data, last) == marker) {
             first = last += sizeof marker;
         } else if (log.size - last >= entry_len) {
             last += entry_len;
@@ -38,14 +32,15 @@ void find_unfinished(const file_map& log, u64 entry_len, u64& first, u64& last) 
 // Newest first, so that a range ends as it was before its first change. An entry that claims more
 // than it holds is damaged: it stays out.
 bool replay(const file_map& log, u64 payload_len, rec_file& data) {
-    const u64 entry_len = undo_log::entry_head + payload_len;
+    const u64 entry_len = undo_log::payload_at + payload_len;
     u64 first, last;
     find_unfinished(log, entry_len, first, last);
     while (last > first) {
         const u8* entry = log.data + (last -= entry_len);
-        const u64 offset = word(entry), len = word(entry + 8);
+        const u64 offset = get_field<u64>(entry, undo_log::offset_at);
+        const u64 len = get_field<u64>(entry, undo_log::length_at);
         if (len > payload_len) continue;
-        const bool done = len ? data.write(offset, entry + undo_log::entry_head, len)
+        const bool done = len ? data.write(offset, entry + undo_log::payload_at, len)
                               : data.length() <= offset || data.resize(offset);
         if (!done) return false;
     }

@@ -20,7 +20,10 @@ namespace vor::disk_adt {
 
 class undo_log {
 public:
-    static constexpr u64 entry_head = 16;
+    // Where the parts of an entry lie.
+    static constexpr u64 offset_at = 0;
+    static constexpr u64 length_at = 8;
+    static constexpr u64 payload_at = 16;
 
     // Before a file is used: writes back what stands behind the last marker, newest first, and
     // leaves no log. A log is moved to its name with .bak while it is replayed; one that is found
