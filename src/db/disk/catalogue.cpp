@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include "db/disk/column_files.h"
+#include "disk_adt/record_field.h"
 
 namespace vor::db::disk {
 
@@ -48,7 +49,7 @@ catalogue::catalogue(const xstring& directory, u64 details)
     : dir(directory), detail_length(details) {}
 
 bool catalogue::exists(const xstring& dir) {
-    return ::access(path_of(dir, meta_file).data, F_OK) == 0;
+    return disk_adt::file_exists(path_of(dir, meta_file));
 }
 
 bool catalogue::create() {
@@ -144,7 +145,7 @@ bool catalogue::clear(u64 index) {
 // write of the body, so a body never stands under the code of an earlier change.
 bool catalogue::arm(op code, u64 index, const slot* before) {
     u8 record[record_length] = {};
-    std::memcpy(record + record_slot, &index, sizeof index);
+    disk_adt::set_field(record, record_slot, index);
     if (before) {
         put_name(before->name, record + record_name);
         std::memcpy(record + record_details, before->details, detail_length);
@@ -163,54 +164,48 @@ void catalogue::repair(owner& files) {
     u8 record[record_length] = {};
     const bool armed = log.read(0, record, sizeof record) >= i64(record_slot) && record[0] &&
                        record[0] == record[1] && record[1] == record[2];
-    if (!armed) {
-        ::unlink(backup.data);
-        return;
-    }
-    if (::access(backup.data, F_OK) == 0) {
-        std::printf(
-            "%s%s backup file is exists, last undo operation is not succefull, "
-            "will restore it to log.\n",
-            backup_file, detail_length ? "" : " db");
-    }
-
-    u64 index;
-    std::memcpy(&index, record + record_slot, sizeof index);
-    const u64 at = index * (name_length + detail_length);
-    const xstring before = get_name(record + record_name);
-    u8 now[name_length] = {};
-    if (index < slot_count && meta.read(at, now, sizeof now) >= 0) {
-        switch (op(record[0])) {
-            case op::make:
-                clear(index);
-                break;
-            case op::rename:
-                if (const xstring current = get_name(now); !(current == before)) {
-                    files.move_files(current, before);
-                }
-                rename(index, before);
-                break;
-            case op::drop:
-                clear(index);
-                files.remove_files(before);
-                break;
-            case op::alter: {
-                files.bring_back_files(get_name(now));
-                const u8* details = record + record_details;
-                if (!meta.write(at + name_length, details,
-                                written_length(details, detail_length))) {
-                    return;
-                }
-                break;
-            }
-            case op::install:
-                files.install_files();
-                break;
-            case op::finished:
-                break;
+    if (armed) {
+        if (disk_adt::file_exists(backup)) {
+            std::printf(
+                "%s%s backup file is exists, last undo operation is not succefull, "
+                "will restore it to log.\n",
+                backup_file, detail_length ? "" : " db");
         }
+        if (!put_right(record, files) || !disarm()) return;
     }
-    if (disarm()) ::unlink(backup.data);
+    ::unlink(backup.data);
+}
+
+// Ends the change that a record tells of. False: its slot could not be written.
+bool catalogue::put_right(const u8* record, owner& files) {
+    const u64 index = disk_adt::get_field<u64>(record, record_slot);
+    const u64 at = index * (name_length + detail_length);
+    u8 name[name_length] = {};
+    if (index >= slot_count || meta.read(at, name, sizeof name) < 0) return true;
+    const xstring now = get_name(name);
+    const xstring before = get_name(record + record_name);
+    const u8* details = record + record_details;
+    switch (op(record[0])) {
+        case op::make:
+            clear(index);
+            return true;
+        case op::rename:
+            if (!(now == before)) files.move_files(now, before);
+            rename(index, before);
+            return true;
+        case op::drop:
+            clear(index);
+            files.remove_files(before);
+            return true;
+        case op::alter:
+            files.bring_back_files(now);
+            return meta.write(at + name_length, details, written_length(details, detail_length));
+        case op::install:
+            files.install_files();
+            return true;
+        default:
+            return true;
+    }
 }
 
 catalogue::change::change(catalogue& c, op code, const xstring_view& name) : owner(c) {
@@ -255,8 +250,8 @@ void pack(const column_def& column, u8* details) {
                         opt.allow_inc, opt.allow_null, opt.range_full, opt.range_ate_f,
                         opt.dis_ate_u, opt.dis_ate_r};
     std::memcpy(details, bytes, sizeof bytes);
-    std::memcpy(details + 10, &opt.min, sizeof opt.min);
-    std::memcpy(details + 18, &opt.max, sizeof opt.max);
+    disk_adt::set_field(details, 10, opt.min);
+    disk_adt::set_field(details, 18, opt.max);
     if (!type.is_integer()) std::memset(details + text_details, 0, 20);  // no range
 }
 
@@ -271,17 +266,16 @@ static val_info type_in(const u8* details) {
 }
 
 column_def unpack(const u8* details) {
-    column_def column{type_in(details),
-                      {.allow_repeat = details[3] != 0,
-                       .allow_inc = details[4] != 0,
-                       .allow_null = details[5] != 0,
-                       .range_full = details[6] != 0,
-                       .range_ate_f = details[7] != 0,
-                       .dis_ate_u = details[8] != 0,
-                       .dis_ate_r = details[9] != 0}};
-    std::memcpy(&column.opt.min, details + 10, sizeof column.opt.min);
-    std::memcpy(&column.opt.max, details + 18, sizeof column.opt.max);
-    return column;
+    return {type_in(details),
+            {.allow_repeat = details[3] != 0,
+             .allow_inc = details[4] != 0,
+             .allow_null = details[5] != 0,
+             .range_full = details[6] != 0,
+             .range_ate_f = details[7] != 0,
+             .dis_ate_u = details[8] != 0,
+             .dis_ate_r = details[9] != 0,
+             .min = disk_adt::get_field<u64>(details, 10),
+             .max = disk_adt::get_field<u64>(details, 18)}};
 }
 
 }  // namespace vor::db::disk

@@ -106,6 +106,7 @@ public:
 private:
     bool read_slots();
     void repair(owner& files);
+    bool put_right(const u8* record, owner& files);
     bool arm(op code, u64 index, const slot* before);
     bool disarm();
     u64 first_free() const;

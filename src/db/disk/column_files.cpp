@@ -12,6 +12,7 @@
 #include <memory>
 
 #include "algorithm/str.h"
+#include "disk_adt/rec_file.h"
 
 namespace vor::db::disk {
 
@@ -124,7 +125,7 @@ bool install_new(const xstring& prefix) {
     bool ok = true;
     for (const char* suffix : built_suffixes) {
         const xstring file = prefix + suffix;
-        if (::access((file + fresh).data, F_OK) != 0) continue;
+        if (!disk_adt::file_exists(file + fresh)) continue;
         ::unlink((file + ".undo.log").data);
         ok = rename_if_there(file + fresh, file) && ok;
     }

@@ -41,6 +41,9 @@ struct tab_fd;
 using id_list = adt::vector<u64>;        // row ids
 using name_list = adt::vector<xstring>;  // column names
 
+// A column of every table, with the type u64: the row id. It isn't stored.
+constexpr const char* row_id_name = "__id";
+
 class tab {
 public:
     // db makes, opens and destroys tables: see db::make_tab.
@@ -58,10 +61,9 @@ public:
     // ---- Description
 
     u64 cols() const;
-    u64 fields_name(name_list& out) const;  // appends; answers the length of out
-    // "__id" is a column of every table here: the row id, a u64.
-    bool is_exists_field(const xstring& column) const;
-    bool vi_of(const xstring& column, val_info& out) const;
+    u64 fields_name(name_list& out) const;                   // appends; answers the length of out
+    bool is_exists_field(const xstring& column) const;       // row_id_name, too
+    bool vi_of(const xstring& column, val_info& out) const;  // of row_id_name, too
     bool fields_info(dataset& out) const;  // a row {name, type, allow repeat} for each column
 
     // ---- Columns
@@ -126,7 +128,7 @@ public:
 
     // Row ids that fulfil a condition on a column. Value operands must have the column's type. Ids
     // come in value order, then row-id order. False when nothing is found, with out untouched. On
-    // "__id" only eq works; it appends.
+    // row_id_name only eq works; it appends.
     bool find_id(const xstring& column, op_type op, const val& a, const val& b, id_list& out) const;
     // The same on the reference column: for conditions by position.
     bool find_range_id(op_type op, const val& a, const val& b, id_list& out) const;
@@ -143,8 +145,8 @@ public:
     bool select_all_from_id(const id_list& ids, dataset& out) const;
     // The named columns; column names are left to the caller.
     bool select_from_id(const name_list& names, const id_list& ids, dataset& out) const;
-    // The cells of one column. For a name that is no stored column ("__id" too) false, and a NULL
-    // for each id.
+    // The cells of one column. For a name that is no stored column (row_id_name, too) false, and a
+    // NULL for each id.
     bool select_from_id(const xstring& column, const id_list& ids, adt::vector<val>& out) const;
 
     // ---- Files. hex: CSVS, whose text cells are written in hexadecimal.
@@ -193,7 +195,9 @@ private:
                      const id_list& ids, dataset& saved);
 
     tab_fd* column_at(const xstring& column) const;  // null for an unknown name
-    tab_fd* reference() const;                       // null when the table has no column
+    // Appends. False when one of the names is no column.
+    bool columns_at(const name_list& names, row_target& out) const;
+    tab_fd* reference() const;  // null when the table has no column
     xstring path_of_column(const xstring& column) const;
     u16 cache_level() const;
 

@@ -1,10 +1,8 @@
 // Opening and closing a table, and what it tells about its columns.
 
 #include <sys/stat.h>
-#include <unistd.h>
 
 #include <algorithm>
-#include <cstdio>
 #include <mutex>
 
 #include "db/disk/catalogue.h"
@@ -12,13 +10,12 @@
 #include "db/disk/db.h"
 #include "db/disk/tab.h"
 #include "db/disk/tab_tables.h"
+#include "util/refuse.h"
 #include "util/settings.h"
 
 namespace vor::db::disk {
 
 namespace {
-
-constexpr const char* row_id_name = "__id";
 
 // A column's files, as the repair of the catalogue moves and removes them.
 struct columns_of_dir final : catalogue::owner {
@@ -56,16 +53,15 @@ tab::tab(db& database, const xstring& name)
     : owner(database), tab_name(name), dir(path_of(database.path(), name)) {
     auto slots = std::make_unique<catalogue>(dir, catalogue::column_details);
     bool ok;
-    if (::access(dir.data, F_OK) != 0) {
+    if (!disk_adt::file_exists(dir)) {
         ok = ::mkdir(dir.data, 0775) == 0 && slots->create();
     } else {
         columns_of_dir files(dir);
         ok = slots->open(files);
     }
     if (!ok) {
-        const xstring& file = slots->failed_file();
-        std::printf("open file %.*s failed, the table maybe not remove correctly!",
-                    int(file.length), file.data);
+        util::refuse("open file %.*s failed, the table maybe not remove correctly!",
+                     slots->failed_file());
         return;
     }
     remove_leftovers(dir);
@@ -113,10 +109,7 @@ void tab::keep_in_step() {
     for (auto at = columns.begin(); at; at = columns.next(at)) {
         at->value.second->field->last_id = last_id;
     }
-    if (!same) {
-        std::printf("the columns of the table %.*s don't hold the same rows.\n",
-                    int(tab_name.length), tab_name.data);
-    }
+    if (!same) util::refuse("the columns of the table %.*s don't hold the same rows.\n", tab_name);
 }
 
 bool tab::open_column(const xstring& name, const column_def& def, u64 last_id) {
@@ -149,6 +142,14 @@ xstring tab::path_of_column(const xstring& column) const {
 tab_fd* tab::column_at(const xstring& column) const {
     const auto at = columns.find(column);
     return at ? at->value.second : nullptr;
+}
+
+bool tab::columns_at(const name_list& names, row_target& out) const {
+    for (const xstring& name : names) {
+        out.push_back(column_at(name));
+        if (!out[out.size - 1]) return false;
+    }
+    return true;
 }
 
 tab_fd* tab::reference() const {

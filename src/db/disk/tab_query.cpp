@@ -77,7 +77,7 @@ bool tab::find_id(const xstring& name, op_type op, const val& a, const val& b, i
     if (tab_fd* column = column_at(name)) {
         return tab_tables::sel_fd_sfn_t[column->type](*column, op, a, b, out);
     }
-    if (!(name == "__id") || op != op_type::eq) {
+    if (!(name == row_id_name) || op != op_type::eq) {
         std::printf("note: __id only support operator ==\n");
         return false;
     }
@@ -129,11 +129,8 @@ bool tab::select_all_from_id(const id_list& ids, dataset& out) const {
 }
 
 bool tab::select_from_id(const name_list& names, const id_list& ids, dataset& out) const {
-    adt::vector<tab_fd*> from;
-    for (const xstring& name : names) {
-        from.push_back(column_at(name));
-        if (!from[from.size - 1]) return false;
-    }
+    row_target from;
+    if (!columns_at(names, from)) return false;
     out.resize(ids.size, names.size);
     for (u64 i = 0; i < ids.size; ++i) out.lines[i].id = ids[i];
     const row_order rows = order_of(ids);

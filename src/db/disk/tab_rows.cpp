@@ -38,13 +38,10 @@ void take_back(tab_fd& column) {
 
 bool tab::resolve(const name_list& names, row_target& out) const {
     out.resize(0);
-    if (!is_open() || names.size != columns.count) return false;
     row_target found;
-    for (const xstring& name : names) {
-        tab_fd* column = column_at(name);
-        if (!column || std::find(found.begin(), found.end(), column) != found.end()) return false;
-        found.push_back(column);
-    }
+    if (!is_open() || names.size != columns.count || !columns_at(names, found)) return false;
+    for (tab_fd*& column : found)
+        if (std::find(found.begin(), &column, column) != &column) return false;
     out = std::move(found);
     return true;
 }
@@ -120,11 +117,7 @@ bool tab::change_rows(const name_list& names, const adt::vector<dataset::col>& v
     if (ids.size == 0) return true;
     if (!is_open() || names.size != values.size) return false;
     row_target to;
-    for (const xstring& name : names) {
-        to.push_back(column_at(name));
-        if (!to[to.size - 1]) return false;
-    }
-    if (!select_from_id(names, ids, saved)) return false;
+    if (!columns_at(names, to) || !select_from_id(names, ids, saved)) return false;
     saved.names = names;
 
     commit_unit unit(owner);
@@ -153,12 +146,8 @@ bool tab::undo_del(const dataset& saved) {
 
 // Last row first: a row that was saved twice ends with what it held at the beginning.
 bool tab::write_back(const dataset& saved, const put_cell* by_type) {
-    if (!is_open()) return false;
     row_target to;
-    for (const xstring& name : saved.names) {
-        to.push_back(column_at(name));
-        if (!to[to.size - 1]) return false;
-    }
+    if (!is_open() || !columns_at(saved.names, to)) return false;
     commit_unit unit(owner);
     unit.join(to);
     for (u64 c = 0; c < to.size; ++c) {

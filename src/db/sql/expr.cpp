@@ -146,7 +146,8 @@ bool eval_field(const node& field, const row_source& rows, col& out) {
     }
     if (!rows.table || !rows.table->is_exists_field(name)) return false;
     if (rows.ids->size == 0) return true;
-    if (!rows.table->select_from_id(name, *rows.ids, out.values) && !(name == "__id")) return false;
+    if (!rows.table->select_from_id(name, *rows.ids, out.values) && !(name == disk::row_id_name))
+        return false;
     out.ids = *rows.ids;
     return true;
 }

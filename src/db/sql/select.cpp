@@ -33,7 +33,7 @@ bool are_columns(const node& exprs, const row_source& rows, disk::name_list& nam
     }
     val_info type;
     for (const xstring& name : names)
-        if (name == "__id" || !rows.table->vi_of(name, type)) return false;
+        if (name == disk::row_id_name || !rows.table->vi_of(name, type)) return false;
     return true;
 }
 
