@@ -1,4 +1,5 @@
-// A compiled grammar from the inside: parser_psg.cpp makes it, parser.cpp runs it.
+// A compiled grammar from the inside: parser_psg.cpp reads it, parser_link.cpp joins its rules,
+// parser.cpp runs it.
 
 #pragma once
 
@@ -83,5 +84,8 @@ struct cst::body {
     std::deque<std::vector<code_range>> ranges;
     std::deque<chain> chains;
 };
+
+// One character out of the ranges, which the grammar keeps; first tells all about ASCII.
+item one_of(std::vector<code_range> set, cst::body& out);
 
 }  // namespace vor::algorithm::cfg_parser
