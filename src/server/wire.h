@@ -7,7 +7,7 @@
 //     login       u32 U | user name, U bytes | u32 P | password, P bytes
 //     statement   SQL text
 //   payload, server to client
-//     status      0: done, the result set behind it (db/dataset.h, from_string)
+//     status      0: done, the result set behind it (db/dataset_wire.cpp)
 //                 1: refused or failed
 //
 // The client speaks first and gets one reply to each frame; it sends the next frame after that.

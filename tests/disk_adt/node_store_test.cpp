@@ -5,9 +5,9 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
-#include <fstream>
 #include <string>
 
+#include "disk_adt/file_bytes.h"
 #include "temp_dir.h"
 
 using namespace vor::disk_adt;
@@ -16,19 +16,8 @@ using vor::adt::string::xstring;
 
 namespace {
 
-string word(u64 w) {
-    return string(reinterpret_cast<const char*>(&w), sizeof w);
-}
 string half_word(u32 w) {
     return string(reinterpret_cast<const char*>(&w), sizeof w);
-}
-
-void save(const xstring& path, const string& bytes) {
-    std::ofstream(path.data, std::ios::binary) << bytes;
-}
-string load(const xstring& path) {
-    std::ifstream file(path.data, std::ios::binary);
-    return string(std::istreambuf_iterator<char>(file), {});
 }
 
 constexpr u64 rec_len = 41;

@@ -3,9 +3,9 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
-#include <fstream>
 #include <string>
 
+#include "disk_adt/file_bytes.h"
 #include "disk_adt/journal.h"
 #include "disk_adt/node_store.h"
 #include "temp_dir.h"
@@ -16,22 +16,11 @@ using vor::adt::string::xstring;
 
 namespace {
 
-string word(u64 w) {
-    return string(reinterpret_cast<const char*>(&w), sizeof w);
-}
 const string marker = word(~u64{0});
 
 // An undo entry whose payload is one letter again and again.
 string entry(u64 offset, u64 len, char c, u64 payload_len) {
     return word(offset) + word(len) + string(payload_len, c);
-}
-
-void save(const xstring& path, const string& bytes) {
-    std::ofstream(path.data, std::ios::binary) << bytes;
-}
-string load(const xstring& path) {
-    std::ifstream file(path.data, std::ios::binary);
-    return string(std::istreambuf_iterator<char>(file), {});
 }
 
 TEST(undo_log, puts_back_what_stands_behind_the_last_marker) {

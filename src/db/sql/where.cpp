@@ -4,9 +4,9 @@
 // their ids.
 
 #include <algorithm>
-#include <cmath>
 
 #include "db/sql/expr.h"
+#include "db/sql/int_range.h"
 #include "db/sql/literals.h"
 #include "db/sql/sql.h"
 #include "util/refuse.h"
@@ -18,53 +18,6 @@ using disk::val;
 using disk::val_info;
 
 namespace {
-
-using wide = __int128;  // holds every integer of every column and the next one on each side
-
-// Whole numbers, both ends included.
-struct range {
-    wide from;
-    wide to;
-};
-
-constexpr range everything{-(wide(1) << 100), wide(1) << 100};
-
-range range_of(val_info column) {
-    const int bits = 8 << column.size;
-    if (column.is_unsigned()) return {0, (wide(1) << bits) - 1};
-    return {-(wide(1) << (bits - 1)), (wide(1) << (bits - 1)) - 1};
-}
-
-wide whole(double rounded) {
-    return rounded <= -0x1p90 ? everything.from : rounded >= 0x1p90 ? everything.to : wide(rounded);
-}
-
-// The whole numbers that compare with v as asked: eq, gt, ge, lt or le.
-range matching(op_type op, const val& v) {
-    constexpr range nothing{everything.to, everything.from};
-    wide below, above;  // v itself, or its neighbours when it has a fraction
-    if (v.info().is_integer()) {
-        below = above = v.info().is_unsigned() ? wide(u64(val::val_x2u64(v, false)))
-                                               : wide(i64(val::val_x2i64(v, false)));
-    } else {
-        const double number = double(val::val_x2dbl(v, false));
-        if (std::isnan(number)) return nothing;
-        below = whole(std::floor(number));
-        above = whole(std::ceil(number));
-    }
-    switch (op) {
-        case op_type::eq:
-            return {above, below};
-        case op_type::gt:
-            return {below + 1, everything.to};
-        case op_type::ge:
-            return {above, everything.to};
-        case op_type::lt:
-            return {everything.from, above - 1};
-        default:
-            return {everything.from, below};
-    }
-}
 
 bool precedes(const val& a, const val& b) {
     return adt::order<val>::cmp(a, b) < 0;
@@ -191,13 +144,12 @@ private:
 
     // ---- selections
 
-    void find_range(const column& c, const range& wanted, id_list& out) const {
-        const range held = range_of(c.type);
-        const wide from = std::max(wanted.from, held.from), to = std::min(wanted.to, held.to);
-        if (from > to) return;
-        const val first = val::val_x2val(val(u64(from)), c.type);
-        const val last = val::val_x2val(val(u64(to)), c.type);
-        if (from == to) {
+    void find_range(const column& c, const int_range& wanted, id_list& out) const {
+        const int_range held = common(wanted, range_of(c.type));
+        if (held.empty()) return;
+        const val first = val::val_x2val(val(u64(held.from)), c.type);
+        const val last = val::val_x2val(val(u64(held.to)), c.type);
+        if (held.from == held.to) {
             table.find_id(c.name, op_type::eq, first, {}, out);
         } else {
             table.find_id(c.name, op_type::btw_lege, first, last, out);

@@ -14,7 +14,7 @@
 #include <memory>
 #include <string>
 
-#include "../disk/tables.h"
+#include "db/disk/tables.h"
 #include "db/sql/sql.h"
 #include "temp_dir.h"
 

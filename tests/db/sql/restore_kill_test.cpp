@@ -1,7 +1,7 @@
 // A restore that is killed or runs out of disk leaves the old database or the restored one.
 
-#include "../../kill_at.h"
 #include "engine.h"
+#include "kill_at.h"
 
 namespace vor::db::sql {
 namespace {
