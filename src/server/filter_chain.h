@@ -13,7 +13,7 @@
 #include <memory>
 
 #include "adt/xstring.h"
-#include "server/comm_st.h"
+#include "server/hex_mode.h"
 
 namespace vor {
 

@@ -28,9 +28,9 @@
 #include <mutex>
 #include <vector>
 
-#include "server/comm_st.h"
-#include "server/conpar.h"
 #include "server/filter_chain.h"
+#include "server/qtp.h"
+#include "server/sip.h"
 
 namespace vor {
 

@@ -15,9 +15,9 @@
 #include "db/dataset.h"
 #include "db/disk/db.h"
 #include "db/sql/sql.h"
-#include "server/comm_st.h"
 #include "server/filter_chain.h"
 #include "server/login_limiter.h"
+#include "server/sip.h"
 
 namespace vor {
 
