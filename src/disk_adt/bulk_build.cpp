@@ -97,8 +97,9 @@ bool balanced_writer::finish() {
     return done;
 }
 
-bool swap_in(node_store& store, const adt::string::xstring& data_path,
-             const adt::string::xstring& free_path) {
+bool swap_in(node_store& store) {
+    const adt::string::xstring data_path = store.data_path() + ".new";
+    const adt::string::xstring free_path = store.free_path() + ".new";
     const bool swapped = store.close() &&
                          std::rename(free_path.data, store.free_path().data) == 0 &&
                          std::rename(data_path.data, store.data_path().data) == 0;

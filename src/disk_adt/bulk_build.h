@@ -73,10 +73,9 @@ private:
     u64 depth = 0;
 };
 
-// Puts new files in place of the store's own and opens it on them. On false it still has the old
-// ones. A kill in between leaves an empty free-slot stack beside the old tree, which only costs its
-// unused slots.
-[[nodiscard]] bool swap_in(node_store& store, const adt::string::xstring& data_path,
-                           const adt::string::xstring& free_path);
+// Puts new files in place of the store's own, beside which they stand with ".new" behind their
+// names, and opens it on them. On false it still has the old ones. A kill in between leaves an
+// empty free-slot stack beside the old tree, which only costs its unused slots.
+[[nodiscard]] bool swap_in(node_store& store);
 
 }  // namespace vor::disk_adt

@@ -27,7 +27,7 @@ void build(const tree_files& files, node_store& store, u64 n, bool sized) {
         ASSERT_TRUE(writer.put(e));
     }
     ASSERT_TRUE(writer.finish());
-    ASSERT_TRUE(swap_in(store, data, free));
+    ASSERT_TRUE(swap_in(store));
 }
 
 TEST(balanced_writer, puts_entry_i_into_slot_i) {

@@ -121,9 +121,7 @@ bool field<T>::replace(field_builder<T>& content) {
     if (content.count() == 0) return true;
     if (!content.build()) return false;
     content.keep();
-    const adt::string::xstring column = column_path();
-    const bool replaced = disk_adt::swap_in(store(), column + ".dt.new", column + ".us.new") &&
-                          disk_adt::swap_in(*idx->store(), column + ".ix.new", column + ".iu.new");
+    const bool replaced = disk_adt::swap_in(store()) && disk_adt::swap_in(*idx->store());
     reload();
     return replaced;
 }

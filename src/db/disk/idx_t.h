@@ -73,7 +73,7 @@ bool refill_index(disk_adt::node_store& store, bool unique, filler fill) {
         idx_builder<T> content(data_path, free_path, unique);
         if (!fill(content)) return false;
         if (content.count() == 0) return true;
-        return content.build() && disk_adt::swap_in(store, data_path, free_path);
+        return content.build() && disk_adt::swap_in(store);
     });
 }
 

@@ -23,8 +23,7 @@ bool tab::install(adt::vector<content>& contents, u64 last_id) {
     for (const content& c : contents) {
         tab_fd& column = *c.column;
         const auto [rows, idx] = tab_tables::stores_fd_fn_t[column.type](column);
-        if (!disk_adt::swap_in(*rows, column.path + ".dt.new", column.path + ".us.new") ||
-            !disk_adt::swap_in(*idx, column.path + ".ix.new", column.path + ".iu.new")) {
+        if (!disk_adt::swap_in(*rows) || !disk_adt::swap_in(*idx)) {
             change.leave_to_repair();
             return false;
         }

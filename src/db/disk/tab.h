@@ -151,9 +151,7 @@ public:
 
     // ---- Files. hex: CSVS, whose text cells are written in hexadecimal.
 
-    // Appends the records one by one; stops at the first that is refused. label names the source in
-    // messages.
-    bool import_rows(util::csv_rows& records, bool hex, const char* label);
+    // Appends the records one by one; stops at the first that is refused.
     bool import_csv(const xstring& path, const xstring& separator, bool hex);
     // Replaces the whole content. big only chooses the messages of the load for large files.
     bool load_columns(const xstring& path, const xstring& separator, bool hex, bool big);
@@ -173,6 +171,8 @@ private:
     // Puts the new contents in place, all or none: all columns of the table, whose rows then have
     // the ids that were built, up to last_id. The journal is flushed before.
     bool install(adt::vector<content>& contents, u64 last_id);
+
+    bool import_rows(util::csv_rows& records, bool hex);
 
     void open_columns(const catalogue& slots);
     void keep_in_step();
