@@ -59,6 +59,11 @@ bool node_store::close() {
     return true;
 }
 
+void node_store::follow_files(const xstring& data_path, const xstring& free_path) {
+    records.follow_file(data_path);
+    slots_left.follow_file(free_path);
+}
+
 node_store::~node_store() {
     if (close()) return;
     log.stuck = true;  // it holds what the files lack

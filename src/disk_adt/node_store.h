@@ -49,6 +49,9 @@ public:
     // After close(): opens whatever files have these names now.
     [[nodiscard]] bool reopen();
 
+    // The open files were renamed, after the journal was flushed.
+    void follow_files(const xstring& data_path, const xstring& free_path);
+
     // A closed store is empty, and no operation on it succeeds.
     bool is_open() const { return records.is_open(); }
     const xstring& data_path() const { return records.path(); }

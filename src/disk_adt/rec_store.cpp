@@ -96,6 +96,11 @@ void rec_store::close() {
     if (!log.length()) log.remove();
 }
 
+void rec_store::follow_file(const adt::string::xstring& path) {
+    name = path;
+    log.follow_file(path);
+}
+
 // ---- Frames
 
 bool rec_store::load(u64 b) {

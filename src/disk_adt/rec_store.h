@@ -43,6 +43,7 @@ public:
     void close();  // lets go of file and memory as they are; drop() and flush() come before
     bool is_open() const { return file.is_open(); }
     const adt::string::xstring& path() const { return name; }
+    void follow_file(const adt::string::xstring& path);  // it was renamed, with its undo log
 
     u64 rec_len() const { return record_len; }
     u64 head() const { return now.head; }

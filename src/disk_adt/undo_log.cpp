@@ -91,6 +91,10 @@ bool undo_log::create(const xstring& data_path) {
     return true;
 }
 
+void undo_log::follow_file(const xstring& data_path) {
+    path = data_path + ".undo.log";
+}
+
 void undo_log::remove() {
     file.close();
     len = 0;

@@ -35,6 +35,7 @@ public:
     static void discard(const adt::string::xstring& data_path);
 
     [[nodiscard]] bool create(const adt::string::xstring& data_path);  // empty
+    void follow_file(const adt::string::xstring& data_path);           // both were renamed
     void remove();
 
     // Whole entries, in one write. Only then may the data be written.

@@ -7,6 +7,7 @@
 #include "db/disk/db.h"
 #include "db/disk/tab.h"
 #include "db/disk/tab_tables.h"
+#include "disk_adt/node_store.h"
 
 namespace vor::db::disk {
 
@@ -131,25 +132,24 @@ bool tab::alter_fd(const xstring& column, val_info type, const fd_opt& opt) {
 bool tab::rename_fd(const xstring& from, const xstring& to) {
     if (!is_open() || !column_at(from) || column_at(to) || !usable_column_name(to)) return false;
     if (!settle()) return false;
-    const column_def def = unpack(meta->find(from)->details);
-    const u64 last_id = now_id();
+    tab_fd& column = *column_at(from);
+    const xstring path = path_of_column(to);
+    column_files::remove(path);
 
     catalogue::change change(*meta, catalogue::op::rename, from);
-    if (!change) return false;
-    const xstring old_path = path_of_column(from);
-    const xstring new_path = path_of_column(to);
-    complete = false;
-    close_column(from);
-    column_files::remove(new_path);
     // The slot first: repair reads there under which name the files may be.
-    bool done = meta->rename(change.slot, to);
-    if (done && !column_files::rename(old_path, new_path)) {
-        done = false;
-        (void)meta->rename(change.slot, from);
+    if (!change || !meta->rename(change.slot, to)) return false;
+    if (!column_files::rename(column.path, path)) {
+        if (!meta->rename(change.slot, from)) change.leave_to_repair();
+        return false;
     }
-    if (!change.finish()) return false;
-    complete = open_column(done ? to : from, def, last_id);
-    return complete && done;
+    const auto [rows, idx] = tab_tables::stores_fd_fn_t[column.type](column);
+    rows->follow_files(path + ".dt", path + ".us");
+    idx->follow_files(path + ".ix", path + ".iu");
+    column.path = path;
+    columns.insert(to, &column);
+    columns.erase(from);
+    return change.finish();
 }
 
 bool tab::drop_fd(const xstring& column) {

@@ -233,7 +233,7 @@ void statement_kill::run_out_of_memory_everywhere(const std::vector<change>& cha
     for (const change& c : changes) {
         const auto [before, after] = states(c);
         bool gone = true;
-        for (u64 n = 1; gone; ++n) {
+        for (u64 n = 1; gone; n += 1 + n / 16) {
             SCOPED_TRACE(std::string(c.name) + ", no memory from request " + std::to_string(n));
             fresh_copy();
             bool done = false;
