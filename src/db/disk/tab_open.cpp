@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <cstdio>
 #include <mutex>
 
 #include "db/disk/catalogue.h"
@@ -109,7 +110,9 @@ void tab::keep_in_step() {
     for (auto at = columns.begin(); at; at = columns.next(at)) {
         at->value.second->field->last_id = last_id;
     }
-    if (!same) util::refuse("the columns of the table %.*s don't hold the same rows.\n", tab_name);
+    if (same) return;
+    std::printf("the columns of the table %.*s don't hold the same rows.\n", int(tab_name.length),
+                tab_name.data);
 }
 
 bool tab::open_column(const xstring& name, const column_def& def, u64 last_id) {
