@@ -119,7 +119,14 @@ void node_store::drop() {
     depth = 0;
 }
 
+static thread_local u64 damage_count = 0;
+
+u64 node_store::damage_met() {
+    return damage_count;
+}
+
 void node_store::report_damage() {
+    ++damage_count;
     if (!is_damaged) printf("%s: damaged.\n", data_path().data);
     is_damaged = true;
     fail();

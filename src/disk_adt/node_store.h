@@ -105,6 +105,10 @@ public:
     // and fails.
     void report_damage();
 
+    // How often this thread has met damage in any store. Whoever reads compares it before and
+    // after: what lies behind a damaged record is missing from the answer.
+    static u64 damage_met();
+
     // Takes back everything since the outermost begin_op and ends it. Does nothing outside one.
     void drop();
 

@@ -22,6 +22,7 @@ struct commit_unit::work {
 
     db& database;
     work* around;  // the unit that this thread has open on another database
+    const u64 damage_before = disk_adt::node_store::damage_met();
     u64 rows = 0;
     adt::vector<member> members = {};
     adt::vector<disk_adt::node_store*> stores = {};
@@ -56,6 +57,10 @@ struct commit_unit::work {
     }
 
     bool commit() {
+        if (disk_adt::node_store::damage_met() != damage_before) {
+            drop();
+            return false;
+        }
         if (members.size == 0) return true;
         if (!database.journal().commit(stores.data, stores.size)) {
             restore();

@@ -3,6 +3,7 @@
 #include "db/disk/tab.h"
 #include "db/disk/tab_fd.h"
 #include "db/row_file.h"
+#include "disk_adt/node_store.h"
 
 namespace vor::db::disk {
 
@@ -26,6 +27,7 @@ bool tab::save_as_sql(const xstring& path, const xstring& table_name, bool overw
     row_file file(row_format::sql, table_name);
     if (!file.open(path, overwrite, false)) return false;
     file.write(head);
+    const u64 damage_before = disk_adt::node_store::damage_met();
     u64 written = 0;
     id_list ids;
     while (find_range_id(op_type::range, val(written + 1), val(written + chunk), ids)) {
@@ -35,7 +37,7 @@ bool tab::save_as_sql(const xstring& path, const xstring& table_name, bool overw
         written += ids.size;
         ids.size = 0;
     }
-    return file.close() && written == rows();
+    return file.close() && written == rows() && disk_adt::node_store::damage_met() == damage_before;
 }
 
 }  // namespace vor::db::disk

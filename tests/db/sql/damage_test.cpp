@@ -1,0 +1,39 @@
+// A file that was damaged from outside: a statement that meets the damage fails and changes
+// nothing, everything else goes on.
+
+#include "db/sql/engine.h"
+
+namespace vor::db::sql {
+namespace {
+
+// Lets the tree's root be its own left child.
+void bend_root(const char* path) {
+    std::fstream file(path, std::ios::in | std::ios::out | std::ios::binary);
+    i64 root;
+    file.read(reinterpret_cast<char*>(&root), sizeof root);
+    file.seekp(static_cast<std::streamoff>(sizeof root) + root + 8);
+    file.write(reinterpret_cast<const char*>(&root), sizeof root);
+}
+
+TEST(damage, fails_the_statement_that_meets_it) {
+    engine e;
+    ASSERT_EQ(e.run("create table t (k i32(true), v i32(true))"), "ok");
+    ASSERT_EQ(e.run("insert into t (k, v) select seq(7) as k, seq(7) as v"), "ok");
+    e.close();
+    bend_root("qdb/t/k.ix");
+    testing::internal::CaptureStdout();
+    e.open();
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "qdb/t/k.ix: damaged.\n");
+    EXPECT_EQ(e.run("select v from t where k < 9"), "refused");
+    EXPECT_EQ(e.run("delete from t where k < 9"), "refused");
+    EXPECT_EQ(e.run("select k from t where v > 3"), "k: 4; 5; 6");
+    EXPECT_EQ(e.run("rows_of t"), "rows: 7");
+
+    e.close();
+    std::filesystem::remove("qdb/t/k.ix");  // it is made anew from the rows
+    e.open();
+    EXPECT_EQ(e.run("select v from t where k < 2"), "v: 0; 1");
+}
+
+}  // namespace
+}  // namespace vor::db::sql
