@@ -32,8 +32,9 @@ public:
     void join(tab_fd& column);
     void join(const adt::vector<tab_fd*>& columns);
 
-    // False: a write failed, or a damaged file kept rows from being found. Everything since the
-    // unit began (or its last checkpoint) was taken back. The unit can be used for further changes.
+    // False: a write failed, and everything since the unit began (or its last checkpoint) was taken
+    // back; the unit can be used for further changes. False, too, when a damaged file kept rows
+    // from being found: the unit then commits nothing any more.
     [[nodiscard]] bool commit();
 
     // Commits and goes on, when enough has gathered. For changes that may stay when later ones

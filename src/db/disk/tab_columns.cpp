@@ -37,6 +37,7 @@ bool tab::settle() const {
 bool tab::fill(column_builder& built, val_info type, bool repeat) const {
     id_list ids;
     if (rows()) all_id(ids);
+    if (ids.size != rows()) return false;  // the reference column is damaged
     for (u64 i = 0; i < ids.size; ++i) {
         const val counted = repeat ? val() : val::val_x2val(val(i), type);
         const val& cell = counted.is_null() ? default_of(type.index()) : counted;

@@ -35,5 +35,22 @@ TEST(damage, fails_the_statement_that_meets_it) {
     EXPECT_EQ(e.run("select v from t where k < 2"), "v: 0; 1");
 }
 
+TEST(damage, keeps_new_columns_out_when_not_every_row_is_found) {
+    engine e;
+    ASSERT_EQ(e.run("create table t (k i32(true))"), "ok");
+    ASSERT_EQ(e.run("insert into t (k) select seq(7) as k"), "ok");
+    e.close();
+    bend_root("qdb/t/k.dt");
+    testing::internal::CaptureStdout();
+    e.open();
+    testing::internal::GetCapturedStdout();
+    EXPECT_EQ(e.run("alter table t add z u8(true)"), "refused");
+    EXPECT_EQ(e.run("alter table t modify k i64(true)"), "refused");
+    EXPECT_EQ(e.run("fields_of t"), "name|type|allow repeat: k|i32|Yes");
+    EXPECT_EQ(e.run("truncate table t"), "ok");  // gives the rows up and goes on
+    EXPECT_EQ(e.run("insert into t (k) values (1)"), "ok");
+    EXPECT_EQ(e.run("select * from t"), "k: 1");
+}
+
 }  // namespace
 }  // namespace vor::db::sql
