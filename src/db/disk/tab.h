@@ -100,25 +100,29 @@ public:
     // One row. False when it was refused.
     bool insert_into(const name_list& names, const adt::vector<val>& values);
 
-    // Takes the newest n rows back. False when there were fewer.
-    bool undo_insert(u64 n);
-
-    // Row i of ids gets value i of each column; a shorter column repeats its last value.
+    // Row i of ids gets value i of each column; a shorter column repeats its last value. On false, a
+    // unit that the caller has open must be dropped.
     bool update(const name_list& names, const adt::vector<dataset::col>& values,
                 const id_list& ids);
-    // The same, and hands out what undo_update needs. Not touched on failure.
-    bool update_for_trans(const name_list& names, const adt::vector<dataset::col>& values,
-                          const id_list& ids, dataset& saved);
-    bool undo_update(const dataset& saved);
 
     // Answers the length of the list, also when some of the rows didn't exist; 0 also when a write
     // failed.
     u64 del(const id_list& ids);
-    // saved: the rows as select_all_from_id gave them before they were deleted.
-    bool undo_del(const dataset& saved);
 
     // Removes all rows at once; the next row gets row id 1. Closes and reopens the columns' files.
     bool truncate();
+
+    // ---- Taking finished changes back, newest first, for callers without a commit unit around all of
+    // them (tab_undo.cpp).
+
+    // Takes the newest n rows out. False when there were fewer.
+    bool undo_insert(u64 n);
+    // An update that hands out what undo_update needs; saved isn't touched on failure.
+    bool update_for_trans(const name_list& names, const adt::vector<dataset::col>& values,
+                          const id_list& ids, dataset& saved);
+    bool undo_update(const dataset& saved);
+    // saved: the rows as select_all_from_id gave them before they were deleted.
+    bool undo_del(const dataset& saved);
 
     // ---- Finding rows
 
@@ -191,8 +195,6 @@ private:
 
     using put_cell = bool (*)(tab_fd& column, u64 id, const val& v);
     bool write_back(const dataset& saved, const put_cell* by_type);
-    bool change_rows(const name_list& names, const adt::vector<dataset::col>& values,
-                     const id_list& ids, dataset& saved);
 
     tab_fd* column_at(const xstring& column) const;  // null for an unknown name
     // Appends. False when one of the names is no column.

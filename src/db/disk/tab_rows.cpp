@@ -1,4 +1,4 @@
-// Inserting, updating and deleting rows, and taking that back. Columns are changed one after the
+// Inserting, updating and deleting rows. Columns are changed one after the
 // other: each one's trees stay in the processor's cache while its cells are done.
 
 #include <algorithm>
@@ -69,20 +69,6 @@ bool tab::insert_into(const name_list& names, const adt::vector<val>& values) {
     return to.size == 0 || insert_rows(to, values) == 1;
 }
 
-bool tab::undo_insert(u64 n) {
-    if (columns.count == 0) return true;
-    if (!is_open()) return false;
-    const u64 there = rows();
-    const u64 taken = n < there ? n : there;
-    commit_unit unit(owner);
-    for (auto at = columns.begin(); at; at = columns.next(at)) {
-        tab_fd& column = *at->value.second;
-        unit.join(column);
-        for (u64 i = 0; i < taken; ++i) take_back(column);
-    }
-    return unit.commit() && taken == n;
-}
-
 // In the order of the rows, whatever the order of the ids: neighbours lie together in the trees.
 u64 tab::del(const id_list& picked) {
     if (!is_open()) return 0;
@@ -99,62 +85,14 @@ u64 tab::del(const id_list& picked) {
 
 bool tab::update(const name_list& names, const adt::vector<dataset::col>& values,
                  const id_list& ids) {
-    dataset saved;
-    return change_rows(names, values, ids, saved);
-}
-
-bool tab::update_for_trans(const name_list& names, const adt::vector<dataset::col>& values,
-                           const id_list& ids, dataset& saved) {
-    dataset before;
-    if (!change_rows(names, values, ids, before)) return false;
-    if (before.rows() && before.cols()) saved = std::move(before);
-    return true;
-}
-
-// saved receives the rows as they were; on false the table has them again.
-bool tab::change_rows(const name_list& names, const adt::vector<dataset::col>& values,
-                      const id_list& ids, dataset& saved) {
     if (ids.size == 0) return true;
-    if (!is_open() || names.size != values.size) return false;
     row_target to;
-    if (!columns_at(names, to) || !select_from_id(names, ids, saved)) return false;
-    saved.names = names;
-
+    if (!is_open() || names.size != values.size || !columns_at(names, to)) return false;
     commit_unit unit(owner);
     unit.join(to);
     for (u64 c = 0; c < to.size; ++c) {
-        for (u64 r = 0; r < ids.size; ++r) {
-            if (update_cell(*to[c], ids[r], values[c].val_at(r))) continue;
-            // Newest first: each value is free again when its row wants it back.
-            while (r--) update_cell(*to[c], ids[r], saved.row_at(r).values[c]);
-            while (c--) {
-                for (r = ids.size; r--;) update_cell(*to[c], ids[r], saved.row_at(r).values[c]);
-            }
-            return false;
-        }
-    }
-    return unit.commit();
-}
-
-bool tab::undo_update(const dataset& saved) {
-    return write_back(saved, tab_tables::ubid_fd_fn_t.data());
-}
-
-bool tab::undo_del(const dataset& saved) {
-    return write_back(saved, tab_tables::rins_fd_fn_t.data());
-}
-
-// Last row first: a row that was saved twice ends with what it held at the beginning.
-bool tab::write_back(const dataset& saved, const put_cell* by_type) {
-    row_target to;
-    if (!is_open() || !columns_at(saved.names, to)) return false;
-    commit_unit unit(owner);
-    unit.join(to);
-    for (u64 c = 0; c < to.size; ++c) {
-        for (u64 r = saved.rows(); r--;) {
-            const dataset::row& row = saved.row_at(r);
-            by_type[to[c]->type](*to[c], row.id, row.values[c]);
-        }
+        for (u64 r = 0; r < ids.size; ++r)
+            if (!update_cell(*to[c], ids[r], values[c].val_at(r))) return false;
     }
     return unit.commit();
 }

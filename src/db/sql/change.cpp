@@ -10,35 +10,13 @@ using disk::col_op;
 using disk::val;
 using col = dataset::col;
 
-// How to take one statement back.
-struct iud {
-    enum class kind : u8 { inserted, deleted, updated };
-
-    kind done;
-    tab* table = nullptr;
-    u64 count = 0;   // rows inserted
-    dataset rows{};  // the deleted rows, or what the updated columns held
-
-    void undo() const {
-        if (done == kind::inserted) table->undo_insert(count);
-        if (done == kind::deleted) table->undo_del(rows);
-        if (done == kind::updated) table->undo_update(rows);
-    }
-};
-
 // ---- insert
 
-bool sql::eval_insert(const node& statement, iud* undo) {
+bool sql::eval_insert(const node& statement) {
     tab* table = table_of(statement);
     if (!table) return false;
-    const u64 before = table->rows();
     const node* select = child(statement, r_select);
-    const bool done =
-        select ? insert_query(statement, *select, *table) : insert_values(statement, *table);
-    const u64 inserted = table->rows() - before;
-    if (!done && inserted) table->undo_insert(inserted);
-    if (undo) *undo = {iud::kind::inserted, table, inserted};
-    return done;
+    return select ? insert_query(statement, *select, *table) : insert_values(statement, *table);
 }
 
 namespace {
@@ -141,10 +119,9 @@ bool eval_agn_expr(const node& assignment, const row_source& rows, const xstring
 }  // namespace
 
 // All new values are known before the first is written.
-bool sql::eval_update(const node& statement, iud* undo) {
+bool sql::eval_update(const node& statement) {
     tab* table = table_of(statement);
     if (!table) return false;
-    if (undo) *undo = {iud::kind::updated, table};
     id_list ids;
     if (!select_where(table, child(statement, r_where), ids, nullptr)) return false;
     if (ids.size == 0) return true;
@@ -158,41 +135,31 @@ bool sql::eval_update(const node& statement, iud* undo) {
         values.resize(names.size);
         if (!eval_agn_expr(part, rows, names[names.size - 1], values[names.size - 1])) return false;
     }
-    return undo ? table->update_for_trans(names, values, ids, undo->rows)
-                : table->update(names, values, ids);
+    return table->update(names, values, ids);
 }
 
 // ---- delete
 
 // Finding nothing to delete is a failure, but not within atom_exec.
-bool sql::eval_delete(const node& statement, iud* undo) {
+bool sql::eval_delete(const node& statement, bool in_atom_exec) {
     tab* table = table_of(statement);
     if (!table) return false;
-    if (undo) *undo = {iud::kind::deleted, table};
     id_list ids;
     if (!select_where(table, child(statement, r_where), ids, nullptr)) return false;
-    if (ids.size == 0) return undo != nullptr;
-    if (undo && !table->select_all_from_id(ids, undo->rows)) return false;
+    if (ids.size == 0) return in_atom_exec;
     return table->del(ids) == ids.size;
 }
 
 // ---- several as one
 
+// A select is not run.
 bool sql::eval_atom_exec(const node& statement) {
-    adt::vector<iud> finished;
     for (const node& part : children(statement)) {
         if (part.type != r_atom_ddl) continue;
         const node& change = *part.first();
-        iud undo{};
-        bool done = true;
-        if (change.type == r_insert) done = eval_insert(change, &undo);
-        if (change.type == r_update) done = eval_update(change, &undo);
-        if (change.type == r_delete) done = eval_delete(change, &undo);
-        if (!done) {
-            while (finished.size) finished[--finished.size].undo();
-            return false;
-        }
-        if (undo.table) finished.push_back(std::move(undo));  // a select is not run
+        if (change.type == r_insert && !eval_insert(change)) return false;
+        if (change.type == r_update && !eval_update(change)) return false;
+        if (change.type == r_delete && !eval_delete(change, true)) return false;
     }
     return true;
 }

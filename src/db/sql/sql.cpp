@@ -64,13 +64,11 @@ bool sql::execute(const node& tree, dataset& out) {
     });
 }
 
-// A statement that fails has put back what it had changed, so its unit is committed as well. Only
-// an exception drops it.
+// The unit of a statement that fails is dropped.
 bool sql::run(const node& statement, access needs, dataset& out) {
     const statement_locks locks(database, statement, needs);
     commit_unit unit(database);
-    const bool done = dispatch(statement, out);
-    return unit.commit() && done;
+    return dispatch(statement, out) && unit.commit();
 }
 
 bool sql::dispatch(const node& statement, dataset& out) {
@@ -78,11 +76,11 @@ bool sql::dispatch(const node& statement, dataset& out) {
         case r_select:
             return eval_select(statement, out, nullptr);
         case r_insert:
-            return eval_insert(statement, nullptr);
+            return eval_insert(statement);
         case r_update:
-            return eval_update(statement, nullptr);
+            return eval_update(statement);
         case r_delete:
-            return eval_delete(statement, nullptr);
+            return eval_delete(statement, false);
         case r_atom_exec:
             return eval_atom_exec(statement);
         case r_create:

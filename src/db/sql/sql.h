@@ -32,7 +32,6 @@ using disk::tab;
 
 enum class access : u8;
 struct row_scope;
-struct iud;
 
 // One thread at a time uses an engine object; any number of them work on one database.
 class sql {
@@ -78,10 +77,10 @@ private:
     bool select_where(const tab* table, const node* where, id_list& out, const row_scope* outer);
     class conditions;
 
-    // --- change.cpp. undo: receives what takes the change back; null outside atom_exec.
-    bool eval_insert(const node& statement, iud* undo);
-    bool eval_update(const node& statement, iud* undo);
-    bool eval_delete(const node& statement, iud* undo);
+    // --- change.cpp
+    bool eval_insert(const node& statement);
+    bool eval_update(const node& statement);
+    bool eval_delete(const node& statement, bool in_atom_exec);
     bool eval_atom_exec(const node& statement);
     bool insert_values(const node& statement, tab& table);
     bool insert_query(const node& statement, const node& select, tab& table);
