@@ -56,14 +56,14 @@ public:
     event_loop(const server_settings& settings, db::disk::db& database)
         : service{database, settings.users},
           port(settings.def_port),
-          dispatcher(settings.mm, threads_of(settings)) {}
+          dispatcher(settings.mm, threads_of(settings), epfd.number) {}
 
     bool start();  // false: it has said why not
     void run();
 
 private:
     bool listen();
-    bool watch(int number);
+    bool watch(int number, u32 events = EPOLLIN);
     void handle(const epoll_event& event);
     void read_signal();
     void read_console(bool readable);
@@ -117,9 +117,9 @@ bool event_loop::listen() {
     return true;
 }
 
-bool event_loop::watch(int number) {
+bool event_loop::watch(int number, u32 events) {
     epoll_event event = {};
-    event.events = EPOLLIN;
+    event.events = events;
     event.data.fd = number;
     return ::epoll_ctl(epfd.number, EPOLL_CTL_ADD, number, &event) == 0;
 }
@@ -134,7 +134,6 @@ void event_loop::run() {
         ::nanosleep(&pause, nullptr);
         const int count = ::epoll_wait(epfd.number, events, std::size(events), -1);
         if (count < 0) std::printf("epoll_wait error %s\n", std::strerror(errno));
-        const std::lock_guard hold(dispatcher.iofs_mt);
         for (int i = 0; i < count; ++i) handle(events[i]);
     }
 }
@@ -239,9 +238,10 @@ void event_loop::connect(u32 number, const sockaddr_in& address) {
     }
     slot* s = dispatcher.slot_of(number);
     if (!s) s = &dispatcher.add_slot(make_slot(number));
+    s->peer.open.exchange(false);  // whoever closed the number before is done with the ip
     s->peer.ip = ip;
     s->peer.open = true;
-    if (!watch(static_cast<int>(number))) close_sid(s->peer);
+    if (!watch(static_cast<int>(number), mtp::one_request)) close_sid(s->peer);
 }
 
 std::unique_ptr<slot> event_loop::make_slot(u32 number) {
@@ -274,6 +274,7 @@ int run_server(const server_settings& settings) {
     event_loop loop(settings, database);
     if (!loop.start()) return -1;
     loop.run();
+    db::sql::sql::ending = true;
     return 0;
 }
 

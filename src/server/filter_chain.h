@@ -10,6 +10,7 @@
 
 #pragma once
 
+#include <atomic>
 #include <memory>
 
 #include "adt/xstring.h"
@@ -54,7 +55,7 @@ protected:
     virtual void print(const xstring& data) const;  // up to the first zero byte
 
 private:
-    bool enabled = true;
+    std::atomic<bool> enabled = true;  // the event thread changes it
 };
 
 class console_hex_printer : public console_printer {

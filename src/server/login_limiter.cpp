@@ -17,6 +17,7 @@ constexpr u8 last_level = 3;
 }  // namespace
 
 bool login_limiter::is_baned(const xstring& address) {
+    const std::lock_guard hold(mutex);
     const auto ban = ban_list.find(address);
     if (!ban) return false;
     if (now() < ban->value.second) return true;
@@ -25,6 +26,7 @@ bool login_limiter::is_baned(const xstring& address) {
 }
 
 bool login_limiter::limit_try_times(const xstring& address) {
+    const std::lock_guard hold(mutex);
     attempts& tried = limit_list.insert_or_assign(address);
     if (++tried.count < levels[tried.level].failures) return true;
     if (tried.level == last_level) {
@@ -38,6 +40,7 @@ bool login_limiter::limit_try_times(const xstring& address) {
 }
 
 void login_limiter::reset_limit_try_times(const xstring& address) {
+    const std::lock_guard hold(mutex);
     limit_list.erase(address);
 }
 

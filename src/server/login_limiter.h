@@ -11,13 +11,13 @@
 #pragma once
 
 #include <chrono>
+#include <mutex>
 
 #include "adt/map.h"
 #include "adt/xstring.h"
 
 namespace vor {
 
-// One thread at a time.
 class login_limiter {
 public:
     using clock = std::chrono::steady_clock;
@@ -37,6 +37,7 @@ private:
         u8 count = 0;
     };
 
+    std::mutex mutex;
     clock::time_point (*now)();
     adt::map<adt::string::xstring, attempts> limit_list;
     adt::map<adt::string::xstring, clock::time_point> ban_list;  // when each ban ends

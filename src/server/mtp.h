@@ -3,7 +3,7 @@
 //   a connection's life
 //     accept       event thread: its socket's number gets a slot
 //     request      event thread: cp(sid) queues the slot
-//                  worker: read, then under iofs_mt input chain, output chain, write
+//                  worker: read, input chain, output chain, write, wait for the next event
 //     end          worker: the client has left, or a filter has ended it; the slot stays
 //
 //   slot of a socket number
@@ -24,8 +24,9 @@
 
 #pragma once
 
+#include <sys/epoll.h>
+
 #include <memory>
-#include <mutex>
 #include <vector>
 
 #include "server/filter_chain.h"
@@ -45,7 +46,12 @@ class mtp {
 public:
     static constexpr u32 max_slots = 65535;
 
-    mtp(int mode, u32 threads);
+    // Connections are watched for one event at a time: the worker asks for the next one when it has
+    // answered. Otherwise a client that sends ahead, or leaves, keeps the event thread turning.
+    static constexpr u32 one_request = EPOLLIN | EPOLLONESHOT;
+
+    // epfd: the event set of the connections; none when the caller asks again by himself.
+    mtp(int mode, u32 threads, int epfd = -1);
     // Ends all connections, after the requests that are being handled.
     ~mtp();
 
@@ -59,19 +65,19 @@ public:
     slot* slot_of(u32 sid) const { return sid < max_slots ? slots[sid].get() : nullptr; }
     slot& add_slot(std::unique_ptr<slot> s);  // its sid is below max_slots
 
-    // Handles what a socket has received, or leaves it for a later call. The caller holds iofs_mt.
+    // Handles what a socket has received, or leaves it for a later call. One thread calls this.
     void cp(u32 sid);
-
-    // Held from a request's arrival until its reply is written, and by the event thread while it
-    // handles events: one request runs at a time.
-    std::mutex iofs_mt;
 
 private:
     void work(slot& s);                   // one read and all that follows from it
     void answer(slot& s, xstring& data);  // data: what was read
+    void watch_again(const slot& s) const;
+    bool send_all(int socket, const xstring& data) const;
     static void hang_up(slot& s);
 
     const int mode;
+    const int epfd;
+    std::atomic<bool> ending = false;  // no further request begins
     std::vector<std::unique_ptr<slot>> slots;
     std::vector<std::unique_ptr<conpar::qtp>> queues;
 };

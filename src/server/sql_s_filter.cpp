@@ -10,7 +10,7 @@ namespace vor {
 
 namespace {
 
-constexpr u64 kept_cells = 1'000'000;  // of a result, whose memory serves the next one
+constexpr u64 kept_cells = 100'000;  // of a thread's last result: their memory serves the next
 
 // A user name as the console may show it: anybody can send one, with line feeds and escape
 // sequences.
@@ -104,19 +104,20 @@ bool sql_s_cp::refuse(xstring& reply) {
 }
 
 void sql_s_cp::run(const xstring_view& statement, xstring& reply) {
-    db::disk::dataset& result = session.service.result;
-    if (!engine.execute(statement, result) || !pack_result(reply))
+    // One for each thread, which keeps its memory: that halves the cost of a long result.
+    static thread_local db::disk::dataset result;
+    if (!engine.execute(statement, result) || !pack_result(result, reply))
         reply = wire::status_frame(wire::failed);
     if (result.rows() * result.cols() > kept_cells) result = {};
 }
 
 // The result set is written right behind the place of its header.
-bool sql_s_cp::pack_result(xstring& reply) {
+bool sql_s_cp::pack_result(const db::disk::dataset& result, xstring& reply) {
     constexpr u64 length_field = 4, header = length_field + sizeof wire::done;
     reply.resize(0);
     reply.resize(header, wire::done);
     try {
-        session.service.result.as_string(reply);
+        result.as_string(reply);
     } catch (const std::bad_alloc&) {
         std::puts("the result doesn't fit into the memory.");
         return false;

@@ -28,9 +28,6 @@ struct sql_service {
     db::disk::db& database;
     const adt::map<xstring, xstring>& users;  // name -> hash_passwd of the password
     login_limiter limiter = {};
-    // One for all, as one statement runs at a time: it keeps its memory, which halves the cost of a
-    // long result.
-    db::disk::dataset result = {};
 };
 
 struct sql_packet {
@@ -87,7 +84,7 @@ private:
     bool login(const xstring_view& payload, xstring& reply);
     bool refuse(xstring& reply);
     void run(const xstring_view& statement, xstring& reply);
-    bool pack_result(xstring& reply);  // false: it is too long
+    static bool pack_result(const db::disk::dataset& result, xstring& reply);  // false: too long
 
     sql_session& session;
     db::sql::sql engine;

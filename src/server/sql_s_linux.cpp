@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <thread>
 
 #include "server/event_loop.h"
 #include "util/load_settings.h"
@@ -100,7 +101,7 @@ void load_conf(server_settings& set) {
 }  // namespace
 
 int main(int argc, char** argv) {
-    util::keep_freed_memory();
+    util::keep_freed_memory(static_cast<int>(std::thread::hardware_concurrency()));
     util::limit_memory();
     util::open_standard_streams();
     std::setlocale(LC_ALL, "zh_CN.UTF-8");

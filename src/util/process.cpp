@@ -21,10 +21,10 @@ void open_standard_streams() {
     if (fd >= 0) close(fd);
 }
 
-void keep_freed_memory() {
+void keep_freed_memory(int arenas) {
     constexpr u64 kept = 1ul << 29;
     constexpr u64 huge_page = 2ul << 20;
-    mallopt(M_ARENA_MAX, 1);
+    mallopt(M_ARENA_MAX, arenas);
     mallopt(M_MMAP_THRESHOLD, 1 << 30);
     mallopt(M_TRIM_THRESHOLD, kept);
 

@@ -8,9 +8,10 @@ namespace vor::util {
 // opened, perhaps one of the database, would get its number and the program's messages.
 void open_standard_streams();
 
-// One arena for all threads, which keeps the memory that is given back: the next statement needs as
-// much again, and fresh pages from the kernel cost more than most statements.
-void keep_freed_memory();
+// Memory that is given back is kept: the next statement needs as much again, and fresh pages from
+// the kernel cost more than most statements. Threads that share an arena wait for each other in
+// every allocation.
+void keep_freed_memory(int arenas = 1);
 
 // Three quarters of the machine's memory are this process's data at most: a statement that wants
 // more fails, where the kernel would end the process.

@@ -85,7 +85,6 @@ TEST_P(dispatcher, keeps_the_order_of_each_socket) {
     }
     // All of them are taken for readable, again and again, as a crowded event loop would.
     while (left) {
-        const std::lock_guard hold(all.iofs_mt);
         for (const u32 sid : sids) all.cp(sid);
     }
     for (std::thread& peer : peers) peer.join();

@@ -8,12 +8,12 @@
 #pragma once
 
 #include <memory>
-#include <shared_mutex>
 
 #include "adt/map.h"
 #include "adt/vector.h"
 #include "adt/xstring.h"
 #include "disk_adt/rec_file.h"
+#include "util/fair_lock.h"
 
 namespace vor::disk_adt {
 class journal;
@@ -34,7 +34,7 @@ public:
     db(const db&) = delete;
     db& operator=(const db&) = delete;
 
-    mutable std::shared_mutex lock;
+    mutable util::fair_lock lock;
 
     // False: the constructor has said why. Such an object holds no table and refuses every change.
     bool is_open() const;

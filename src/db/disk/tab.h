@@ -13,7 +13,6 @@
 #pragma once
 
 #include <memory>
-#include <shared_mutex>
 
 #include "adt/map.h"
 #include "adt/vector.h"
@@ -23,6 +22,7 @@
 #include "db/disk/op_type.h"
 #include "db/types.h"
 #include "db/val.h"
+#include "util/fair_lock.h"
 
 namespace vor::util {
 class csv_rows;
@@ -52,7 +52,7 @@ public:
     tab(const tab&) = delete;
     tab& operator=(const tab&) = delete;
 
-    mutable std::shared_mutex lock;
+    mutable util::fair_lock lock;
 
     const xstring& name() const { return tab_name; }
     bool is_open() const;  // false: its catalogue can't be read, so every change is refused

@@ -14,7 +14,8 @@ using algorithm::cfg_parser::eval_err;
 using algorithm::cfg_parser::syntax_tree;
 using disk::commit_unit;
 
-std::shared_mutex sql::tmt;
+util::fair_lock sql::tmt;
+std::atomic<bool> sql::ending = false;
 
 namespace {
 
@@ -67,6 +68,7 @@ bool sql::execute(const node& tree, dataset& out) {
 // The unit of a statement that fails is dropped.
 bool sql::run(const node& statement, access needs, dataset& out) {
     const statement_locks locks(database, statement, needs);
+    if (ending) return false;
     commit_unit unit(database);
     return dispatch(statement, out) && unit.commit();
 }
@@ -183,7 +185,7 @@ bool sql::exec_from_str(const xstring_view& script) {
         }
         if (!execute(*now->tree, set)) {
             report("exec failed", u64(now->start - script.data), now->tree->text());
-            if (in_script == after_failure::stop) return false;
+            if (in_script == after_failure::stop || ending) return false;
         }
         std::swap(now, next);
     }

@@ -14,13 +14,14 @@
 
 #pragma once
 
-#include <shared_mutex>
+#include <atomic>
 
 #include "adt/xstring.h"
 #include "db/dataset.h"
 #include "db/disk/db.h"
 #include "db/disk/tab.h"
 #include "db/sql/tree.h"
+#include "util/fair_lock.h"
 
 namespace vor::db::sql {
 
@@ -53,7 +54,10 @@ public:
 
     // The statement lock, one for the process. Each statement takes it with its other locks
     // (db/sql/statement_locks.h).
-    static std::shared_mutex tmt;
+    static util::fair_lock tmt;
+
+    // The process ends: statements that still wait for their locks fail.
+    static std::atomic<bool> ending;
 
 private:
     bool execute(const node& tree, dataset& out);

@@ -35,8 +35,8 @@ public:
     statement_locks(disk::db& database, const node& statement, access needs);
 
 private:
-    using shared = std::shared_lock<std::shared_mutex>;
-    using exclusive = std::unique_lock<std::shared_mutex>;
+    using shared = std::shared_lock<util::fair_lock>;
+    using exclusive = std::unique_lock<util::fair_lock>;
 
     // Released from the last to the first.
     shared running;
