@@ -12,7 +12,13 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <climits>
+#include <cstring>
+#include <mutex>
 #include <new>
+#include <string>
+
+#include "power_cut.h"
 
 namespace {
 
@@ -25,6 +31,7 @@ std::atomic<bool> disk_is_full = false;
 std::atomic<u64> requests_left = 0;  // until there is no memory, that request included
 std::atomic<bool> memory_is_gone = false;
 bool can_exchange = true;
+std::recursive_mutex one_at_a_time;  // what changes files
 
 bool dies_here() {
     return changes_left && --changes_left == 0;
@@ -103,20 +110,86 @@ no_exchange::~no_exchange() {
 
 extern "C" {
 
-#define VOR_WRAP(result, name, parameters, arguments) \
-    result __real_##name parameters;                  \
-    result __wrap_##name parameters {                 \
-        change();                                     \
-        return __real_##name arguments;               \
-    }
+int __real_ftruncate(int fd, off_t len);
+int __wrap_ftruncate(int fd, off_t len) {
+    const std::lock_guard hold(one_at_a_time);
+    change();
+    history::cut(nullptr, fd, static_cast<u64>(len));
+    return __real_ftruncate(fd, len);
+}
 
-VOR_WRAP(int, ftruncate, (int fd, off_t len), (fd, len))
-VOR_WRAP(int, rename, (const char* from, const char* to), (from, to))
-VOR_WRAP(int, remove, (const char* path), (path))
-VOR_WRAP(int, unlink, (const char* path), (path))
-VOR_WRAP(int, unlinkat, (int dir, const char* path, int flags), (dir, path, flags))
-VOR_WRAP(int, mkdir, (const char* path, mode_t mode), (path, mode))
-VOR_WRAP(int, rmdir, (const char* path), (path))
+int __real_rename(const char* from, const char* to);
+int __wrap_rename(const char* from, const char* to) {
+    const std::lock_guard hold(one_at_a_time);
+    change();
+    history::keep(to);
+    const int failed = __real_rename(from, to);
+    if (!failed) history::renamed(from, to);
+    return failed;
+}
+
+int __real_unlink(const char* path);
+int __wrap_unlink(const char* path) {
+    const std::lock_guard hold(one_at_a_time);
+    change();
+    history::keep(path);
+    const int failed = __real_unlink(path);
+    if (!failed) history::removed(path);
+    return failed;
+}
+
+int __real_mkdir(const char* path, mode_t mode);
+int __wrap_mkdir(const char* path, mode_t mode) {
+    const std::lock_guard hold(one_at_a_time);
+    change();
+    const int failed = __real_mkdir(path, mode);
+    if (!failed) history::made_dir(path);
+    return failed;
+}
+
+int __real_rmdir(const char* path);
+int __wrap_rmdir(const char* path) {
+    const std::lock_guard hold(one_at_a_time);
+    change();
+    const int failed = __real_rmdir(path);
+    if (!failed) history::removed_dir(path);
+    return failed;
+}
+
+int __real_remove(const char* path);
+int __wrap_remove(const char* path) {
+    if (__wrap_unlink(path) == 0) return 0;
+    return errno == EISDIR ? __wrap_rmdir(path) : -1;
+}
+
+int __real_unlinkat(int dir, const char* name, int flags);
+int __wrap_unlinkat(int dir, const char* name, int flags) {
+    char path[PATH_MAX] = "";
+    if (dir != AT_FDCWD) {
+        const std::string link = "/proc/self/fd/" + std::to_string(dir);
+        const ssize_t n = readlink(link.c_str(), path, sizeof path - 256);
+        strcpy(path + (n > 0 ? n : 0), "/");
+    }
+    strcat(path, name);
+    return flags & AT_REMOVEDIR ? __wrap_rmdir(path) : __wrap_unlink(path);
+}
+
+// Nothing has to reach this machine's device.
+int __wrap_fdatasync(int fd) {
+    const std::lock_guard hold(one_at_a_time);
+    history::synced(fd, false);
+    return 0;
+}
+int __wrap_fsync(int fd) {
+    const std::lock_guard hold(one_at_a_time);
+    history::synced(fd, false);
+    return 0;
+}
+int __wrap_syncfs(int fd) {
+    const std::lock_guard hold(one_at_a_time);
+    history::synced(fd, true);
+    return 0;
+}
 
 // operator new
 void* __real__Znwm(size_t n);
@@ -143,8 +216,11 @@ void* __wrap_mmap(void* at, size_t n, int access, int flags, int fd, off_t from)
 int __real_renameat2(int a, const char* from, int b, const char* to, unsigned flags);
 int __wrap_renameat2(int a, const char* from, int b, const char* to, unsigned flags) {
     if (!can_exchange) return errno = EINVAL, -1;
+    const std::lock_guard hold(one_at_a_time);
     change();
-    return __real_renameat2(a, from, b, to, flags);
+    const int failed = __real_renameat2(a, from, b, to, flags);
+    if (!failed) history::exchanged(from, to);
+    return failed;
 }
 
 int __real_open(const char* path, int flags, ...);
@@ -153,14 +229,21 @@ int __wrap_open(const char* path, int flags, ...) {
     va_start(more, flags);
     const mode_t mode = flags & O_CREAT ? va_arg(more, mode_t) : 0;
     va_end(more);
-    if (flags & O_TRUNC || (flags & O_CREAT && access(path, F_OK) != 0)) change();
-    return __real_open(path, flags, mode);
+    const std::lock_guard hold(one_at_a_time);
+    const bool makes = flags & O_CREAT && access(path, F_OK) != 0;
+    if (flags & O_TRUNC || makes) change();
+    if (flags & O_TRUNC && !makes) history::cut(path, -1, 0);
+    const int fd = __real_open(path, flags, mode);
+    if (fd >= 0 && makes) history::made(path);
+    return fd;
 }
 
 ssize_t __real_write(int fd, const void* from, size_t n);
 ssize_t __wrap_write(int fd, const void* from, size_t n) {
     if (has_no_room()) return -1;
+    const std::lock_guard hold(one_at_a_time);
     change();
+    history::write(fd, static_cast<u64>(lseek(fd, 0, SEEK_CUR)), n);
     if (n > 1 && dies_here()) {
         (void)!__real_write(fd, from, n / 2);
         _exit(killed);
@@ -171,7 +254,9 @@ ssize_t __wrap_write(int fd, const void* from, size_t n) {
 ssize_t __real_pwrite(int fd, const void* from, size_t n, off_t at);
 ssize_t __wrap_pwrite(int fd, const void* from, size_t n, off_t at) {
     if (has_no_room()) return -1;
+    const std::lock_guard hold(one_at_a_time);
     change();
+    history::write(fd, static_cast<u64>(at), n);
     if (n > 1 && dies_here()) {
         (void)!__real_pwrite(fd, from, n / 2, at);
         _exit(killed);
@@ -182,7 +267,11 @@ ssize_t __wrap_pwrite(int fd, const void* from, size_t n, off_t at) {
 ssize_t __real_pwritev(int fd, const iovec* parts, int count, off_t at);
 ssize_t __wrap_pwritev(int fd, const iovec* parts, int count, off_t at) {
     if (has_no_room()) return -1;
+    const std::lock_guard hold(one_at_a_time);
     change();
+    u64 n = 0;
+    for (int i = 0; i < count; ++i) n += parts[i].iov_len;
+    history::write(fd, static_cast<u64>(at), n);
     if (dies_here()) {
         (void)!__real_pwrite(fd, parts->iov_base, parts->iov_len / 2, at);
         _exit(killed);

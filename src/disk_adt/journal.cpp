@@ -212,10 +212,10 @@ bool journal::redo() {
         const u64 sum = units.get<u64>();
         if (!first) first = unit_key;
         if (units.damaged || unit_key != first || !first || sum != add_sum(first, bytes, len)) {
-            // The last unit may be unfinished, but nothing of this journal stands behind it.
+            // It was not finished or a power cut took it, unless it is known to have been synced.
             const u64 left = static_cast<u64>(all.data + all.size - start);
-            if (first && left && memmem(start + 1, left - 1, &first, sizeof first))
-                return report(path, "damaged");
+            const u64 mark[] = {first, 0, first};
+            if (first && memmem(start, left, mark, sizeof mark)) return report(path, "damaged");
             break;
         }
         reader sections(bytes, len);
@@ -224,7 +224,7 @@ bool journal::redo() {
         }
     }
     for (target& t : files) {
-        if (t.file.is_open() && !t.file.write(0, &t.head, sizeof t.head))
+        if (t.file.is_open() && !(t.file.write(0, &t.head, sizeof t.head) && t.file.sync()))
             return report_errno(t.path);
     }
     return true;
@@ -264,11 +264,12 @@ bool journal::redo_section(reader& section, adt::vector<target>& files) {
 
 bool journal::begin_anew() {
     const u64 no_key = 0;
-    if (file.length() > begin && !file.write(begin, &no_key, sizeof no_key))
+    // Synced, or new units could stand on the device among old ones that still count.
+    if (file.length() > begin && !(file.write(begin, &no_key, sizeof no_key) && file.sync()))
         return report_errno(path);
     std::random_device random;
     key = static_cast<u64>(random()) << 32 | random() | 1;
-    end = begin;
+    synced = end = begin;
     named = 0;
     for (node_store* s : stores) s->records.number = s->slots_left.number = 0;
     return true;
@@ -277,16 +278,30 @@ bool journal::begin_anew() {
 bool journal::flush() {
     if (end == begin) return true;
     const std::lock_guard hold(lock);
-    if (stuck) return false;
+    if (stuck || !sync()) return false;
+    const u64 mark[] = {key, 0, key};
+    if (file.write(end, mark, sizeof mark)) end += sizeof mark;
+    synced = end.load();
     for (node_store* s : stores) {
         if (!s->records.flush() || !s->slots_left.flush()) return false;
         s->ease();
     }
+    for (node_store* s : stores) {
+        if (!s->records.sync() || !s->slots_left.sync()) return false;
+    }
     return begin_anew();
 }
 
+bool journal::sync() {
+    const u64 now = end;
+    if (synced >= now) return true;
+    if (!file.sync()) return report_errno(path);
+    synced = now;
+    return true;
+}
+
 bool journal::wants_flush() const {
-    return end > limit || (util::write_cache_count == 0 && end > begin);
+    return end > (util::write_cache_count ? limit : low_limit);
 }
 
 journal::~journal() {

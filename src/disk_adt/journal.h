@@ -17,6 +17,11 @@
 // to the journal's directory. The key is a random number, new whenever the journal begins anew: old
 // units behind the end have another one, and a unit that was not written to its end lacks the
 // right sum. Runs hold whole records, so repeating units that the files hold already does no harm.
+//
+// A unit is not synced when its operation ends, so a power cut can cost the last ones. But the
+// record files never run ahead of the device: the journal is synced before they get what it holds,
+// and they are before it begins anew. Once it is synced for a flush, a unit without sections says
+// so: what is damaged before that was not lost on its way.
 
 #pragma once
 
@@ -37,6 +42,7 @@ class journal {
 public:
     static constexpr u64 begin = 293;         // offset of the first unit
     static constexpr u64 limit = 64ul << 20;  // longer than this, it should be flushed
+    static constexpr u64 low_limit = 4ul << 20;  // the same without a write cache
 
     journal() = default;
     ~journal();  // closes
@@ -59,9 +65,11 @@ public:
     // removed (closing a store calls it). False: the files are as they were, the journal stays.
     [[nodiscard]] bool flush();
 
-    // It is time for a flush, between two statements: the journal is long, or the settings want no
-    // write cache.
+    // It is time for a flush, between two statements: the journal is long.
     bool wants_flush() const;
+
+    // All finished operations are on the device. Takes no lock.
+    [[nodiscard]] bool sync();
 
     // Flushes and cuts the file back to its owner's part. All stores must have been closed.
     [[nodiscard]] bool close();
@@ -86,6 +94,7 @@ private:
     u64 dir_len = 0;  // of path, with its last slash: where file names begin
     rec_file file;
     std::atomic<u64> end = begin;  // where the next unit goes
+    std::atomic<u64> synced = begin;
     u64 key = 0;
     u32 named = 0;       // files that got a number since the journal began anew
     bool stuck = false;  // holds changes of a store that closed without writing them

@@ -101,6 +101,19 @@ u64 rec_file::length() const {
     return ::fstat(fd, &about) == 0 ? static_cast<u64>(about.st_size) : 0;
 }
 
+bool rec_file::sync() const {
+    return ::fdatasync(fd) == 0;
+}
+
+bool rec_file::send() const {
+    (void)::sync_file_range(fd, 0, 0, SYNC_FILE_RANGE_WRITE);
+    return true;
+}
+
+bool rec_file::sync_all() const {
+    return ::syncfs(fd) == 0;
+}
+
 bool rec_file::lock() {
     return ::flock(fd, LOCK_EX | LOCK_NB) == 0;
 }

@@ -1,8 +1,6 @@
 // One open file, read and written at given places. Every file of a database goes through here, and
-// nothing is buffered on the way: what write() took survives the end of the process.
-//
-// Nothing is synced to the device. After a power cut the last half minute of work may be lost or
-// damaged.
+// nothing is buffered on the way: what write() took survives the end of the process. A power cut can
+// undo any part of what was written since the last sync().
 
 #pragma once
 
@@ -46,6 +44,10 @@ public:
     [[nodiscard]] bool resize(u64 length);  // new bytes are zeros
 
     u64 length() const;  // 0 when it can't be told
+
+    [[nodiscard]] bool sync() const;      // content and length are on the device
+    bool send() const;                    // on their way there
+    [[nodiscard]] bool sync_all() const;  // so are all files and directories of its file system
 
     // False: somebody else has locked the file. The lock ends when the file is closed.
     [[nodiscard]] bool lock();

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <new>
 
+#include "disk_adt/journal.h"
 #include "disk_adt/record_field.h"
 #include "util/settings.h"
 
@@ -43,8 +44,9 @@ const u8 rec_store::outside[max_rec_len] = {
     0xff, 0xff, 0xff, 0xff, 0xff, 0xff, 0xff, 0xff,  // right
 };
 
-rec_store::rec_store(const adt::string::xstring& path, u64 rec_len, u64 fresh_head)
-    : name(path),
+rec_store::rec_store(journal& units, const adt::string::xstring& path, u64 rec_len, u64 fresh_head)
+    : units(units),
+      name(path),
       record_len(rec_len),
       fresh_head(fresh_head),
       block_len((frame_pool::frame_len - bits_len(rec_len)) / rec_len * rec_len),
@@ -239,7 +241,7 @@ void rec_store::put_back_logged() {
 void rec_store::put_back(const u8* entries, u64 len) {
     while (len) {
         const u8* entry = entries + (len -= entry_len());
-        if (!get_field<u64>(entry, undo_log::length_at)) continue;  // the end of the file
+        if (!get_field<u16>(entry, undo_log::length_at)) continue;  // the end of the file
         const u64 pos = position_in(entry);
         u8* record = find(pos);
         if (!record) {
@@ -259,7 +261,7 @@ bool rec_store::each_change(const taker& take) {
         if (!entries.is_whole()) return report_errno(name);
         for (u64 at = log_start; at < log.length(); at += entry_len()) {
             const u8* entry = entries.data + at;
-            const bool is_record = get_field<u64>(entry, undo_log::length_at);
+            const bool is_record = get_field<u16>(entry, undo_log::length_at);
             if (is_record && !take_one(position_in(entry), take)) return false;
             if (at / entry_len() % pause == 0 && frame_pool::is_full()) trim();
         }
@@ -291,6 +293,7 @@ bool rec_store::flush() {
     if (!is_open()) return true;
     if (broken || has_changes() || !write_frames()) return false;
     if (file_head != now.head) {
+        is_synced = false;
         if (!file.write(0, &now.head, head_len)) return report_errno(name);
         file_head = now.head;
     }
@@ -298,14 +301,23 @@ bool rec_store::flush() {
     const u64 len = head_len + now.end;
     if (written > len && !file.resize(len)) return report_errno(name);
     written = 0;
-    if (!log.clear()) return false;
+    if (log.length() && (!sync() || !log.clear())) return false;
     log_start = 0;
     return true;
 }
 
-// Writes all changed frames, neighbours together.
+bool rec_store::sync() {
+    if (!is_synced && !file.sync()) return report_errno(name);
+    is_synced = true;
+    return true;
+}
+
+// Writes all changed frames, neighbours together. What they hold of finished operations must be on
+// the device in the journal before, what they overwrite for an unfinished one in the log.
 bool rec_store::write_frames() {
-    if (!log_old()) return false;
+    if (!changed.size) return true;
+    if (!units.sync() || !log_old()) return false;
+    is_synced = false;
     std::sort(changed.begin(), changed.end());
     for (u64 i = 0; i < changed.size;) {
         iovec parts[64];
@@ -336,9 +348,9 @@ bool rec_store::log_old() {
         adt::vector<u8> file_end;
         file_end.resize(entry_len());
         set_field(file_end.data, undo_log::offset_at, head_len + then.end);
-        if (!log.append(file_end.data, file_end.size)) return false;
+        if (!log.append(file_end.data, file_end.size, entry_len())) return false;
     }
-    if (!log.append(old.data(), old.size())) return false;
+    if (!log.append(old.data(), old.size(), entry_len()) || !log.sync()) return false;
     old.clear();
     return true;
 }

@@ -27,13 +27,15 @@
 
 namespace vor::disk_adt {
 
+class journal;
+
 class rec_store {
 public:
     static constexpr u64 head_len = 8;
     static constexpr u64 max_rec_len = 1024;
 
     // fresh_head is the head word of a new file.
-    rec_store(const adt::string::xstring& path, u64 rec_len, u64 fresh_head);
+    rec_store(journal& units, const adt::string::xstring& path, u64 rec_len, u64 fresh_head);
     ~rec_store() { close(); }
     rec_store(const rec_store&) = delete;
     rec_store& operator=(const rec_store&) = delete;
@@ -94,6 +96,7 @@ public:
 
     // Between operations: makes the file what the memory is.
     [[nodiscard]] bool flush();
+    [[nodiscard]] bool sync();  // on the device, too
 
     u32 number = 0;  // in the journal; 0: it doesn't know the file's name yet
 
@@ -141,6 +144,7 @@ private:
     bool has_spilled() const { return log.length() > log_start; }
     u64 entry_len() const { return undo_log::payload_at + record_len; }
 
+    journal& units;
     adt::string::xstring name;
     const u64 record_len;
     const u64 fresh_head;
@@ -153,6 +157,7 @@ private:
     u64 log_start = 0;  // where the operation's entries begin
     u64 file_head = 0;  // as the file has it
     u64 written = 0;    // how far the file was written since the last flush
+    bool is_synced = true;
 
     state now;
     state then;  // when the operation began

@@ -5,6 +5,9 @@
 #include <string.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <bit>
+
 #include "disk_adt/record_field.h"
 
 namespace vor::disk_adt {
@@ -14,6 +17,19 @@ using adt::string::xstring;
 namespace {
 
 constexpr u64 marker = ~u64{0};
+
+constexpr u64 sum_at_bit = 16;  // of the length's word
+
+// With the length alone in its word. Never 0.
+u64 sum_of(const u8* entry, u64 entry_len) {
+    u64 sum = entry_len;
+    for (u64 at = 0, word = 0; at < entry_len; at += sizeof word, word = 0) {
+        memcpy(&word, entry + at, std::min(sizeof word, entry_len - at));
+        if (at == undo_log::length_at) word &= (1 << sum_at_bit) - 1;
+        sum = (std::rotl(sum, 5) ^ word) * 0x9e3779b97f4a7c15;
+    }
+    return sum >> sum_at_bit | 1;
+}
 
 // The entries behind the last marker, those cut short left out: [first, last).
 void find_unfinished(const file_map& log, u64 entry_len, u64& first, u64& last) {
@@ -35,11 +51,17 @@ bool replay(const file_map& log, u64 payload_len, rec_file& data) {
     const u64 entry_len = undo_log::payload_at + payload_len;
     u64 first, last;
     find_unfinished(log, entry_len, first, last);
+    const bool has_sums =
+        last > first && get_field<u64>(log.data + first, undo_log::length_at) >> sum_at_bit;
     while (last > first) {
         const u8* entry = log.data + (last -= entry_len);
         const u64 offset = get_field<u64>(entry, undo_log::offset_at);
-        const u64 len = get_field<u64>(entry, undo_log::length_at);
-        if (len > payload_len) continue;
+        u64 len = get_field<u64>(entry, undo_log::length_at);
+        if (has_sums) {
+            if (len >> sum_at_bit != sum_of(entry, entry_len)) continue;
+            len &= (1 << sum_at_bit) - 1;
+        }
+        if (len > payload_len || (!len && !offset)) continue;
         const bool done = len ? data.write(offset, entry + undo_log::payload_at, len)
                               : data.length() <= offset || data.resize(offset);
         if (!done) return false;
@@ -71,7 +93,9 @@ bool undo_log::recover(const xstring& data_path, u64 payload_len) {
     if (!data.open(data_path, rec_file::mode::existing)) return report_errno(data_path);
     const file_map entries(log);
     if (!entries.is_whole()) return report_errno(backup);
-    if (!replay(entries, payload_len, data)) return report_errno(data_path);
+    if (!replay(entries, payload_len, data) || !data.sync()) return report_errno(data_path);
+    // Removing it may be undone by a power cut: it must not be replayed over later changes.
+    if (!log.resize(0) || !log.sync()) return report_errno(backup);
     // A log beside the backup is older than it, or a part of it.
     if (::unlink(log_path.data) != 0 && errno != ENOENT) return report_errno(log_path);
     return ::unlink(backup.data) == 0 || report_errno(backup);
@@ -103,16 +127,24 @@ void undo_log::remove() {
     path.resize(0);
 }
 
-bool undo_log::append(const u8* entries, u64 n) {
+bool undo_log::append(u8* entries, u64 n, u64 entry_len) {
+    for (u64 at = 0; at < n; at += entry_len) {
+        const u64 len = get_field<u16>(entries + at, length_at);
+        set_field(entries + at, length_at, len | sum_of(entries + at, entry_len) << sum_at_bit);
+    }
     if (!file.is_open() && !file.open(path, rec_file::mode::create)) return report_errno(path);
     if (!file.write(len, entries, n)) return report_errno(path);
     len += n;
     return true;
 }
 
+bool undo_log::sync() const {
+    return file.sync() || report_errno(path);
+}
+
 bool undo_log::clear() {
     if (!len) return true;
-    if (!file.resize(0)) return report_errno(path);
+    if (!file.resize(0) || !file.sync()) return report_errno(path);
     file.close();
     len = 0;
     return true;

@@ -1,6 +1,6 @@
 // Undo log of one record file: the old bytes of what an unfinished operation wrote into it.
 //
-//   entry    u64 offset in the file | u64 length | payload, always payload_len bytes long
+//   entry    u64 offset in the file | u16 length | 6 bytes sum | payload, always payload_len long
 //   marker   u64 0xFFFFFFFFFFFFFFFF: the entries before it belong to a finished operation
 //
 // An entry of length 0 stands for the end of the file: what was appended there is cut off again.
@@ -8,7 +8,9 @@
 // Nearly always the log is empty: changes reach the file after they are in the journal. Only an
 // operation that outgrows the memory writes earlier, its old bytes here first. Such entries stay
 // until the journal begins anew, also when their operation has ended: whoever repeats the journal
-// undoes them first. That is why no markers are written; a log of an earlier version may hold some.
+// undoes them first. That is why no markers are written; a log of an earlier version may hold some,
+// and no sums. After a power cut, sums tell the entries that were on their way to the device: what
+// they cover had not been overwritten yet.
 
 #pragma once
 
@@ -38,8 +40,9 @@ public:
     void follow_file(const adt::string::xstring& data_path);           // both were renamed
     void remove();
 
-    // Whole entries, in one write. Only then may the data be written.
-    [[nodiscard]] bool append(const u8* entries, u64 n);
+    // Whole entries, in one write. Gives them their sums.
+    [[nodiscard]] bool append(u8* entries, u64 n, u64 entry_len);
+    [[nodiscard]] bool sync() const;  // only then may the data be written
     u64 length() const { return len; }
     const rec_file& entries() const { return file; }  // open while the length isn't 0
 

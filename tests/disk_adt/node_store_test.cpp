@@ -96,24 +96,24 @@ TEST_F(node_store_test, writes_units_byte_for_byte) {
                        second + sum(second));
 }
 
-// A unit that is not whole is the last one, which its process didn't finish, or it is damaged.
+// A unit that is not whole didn't reach the device before a power cut, or its process didn't finish
+// it. It is damaged when the mark of a sync stands behind it.
 TEST_F(node_store_test, a_journal_damaged_in_the_middle_is_refused) {
     ASSERT_TRUE(open());
     insert('a');
     const size_t second = load(dir / "meta.undo.log").size();
     insert('b');
     const string whole = load(dir / "meta.undo.log");
-    const struct {
-        size_t at;
-        bool opens;
-    } cases[] = {{journal::begin + 8, false}, {second - 60, false}, {second + 60, true}};
-    for (const auto& c : cases) {
-        SCOPED_TRACE(c.at);
-        string damaged = whole;
-        damaged[c.at] ^= 4;
-        const temp_dir other;
-        save(other / "meta.undo.log", damaged);
-        EXPECT_EQ(journal().open(other / "meta.undo.log"), c.opens);
+    const string key = whole.substr(journal::begin, 8);
+    for (const size_t at : {size_t{journal::begin + 8}, second - 60, second + 60}) {
+        for (const bool synced : {false, true}) {
+            SCOPED_TRACE(at);
+            string damaged = whole + (synced ? key + word(0) + key : "");
+            damaged[at] ^= 4;
+            const temp_dir other;
+            save(other / "meta.undo.log", damaged);
+            EXPECT_EQ(journal().open(other / "meta.undo.log"), !synced);
+        }
     }
 }
 

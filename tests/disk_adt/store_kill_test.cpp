@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "disk_adt/node_store.h"
-#include "kill_at.h"
+#include "power_cut.h"
 #include "temp_dir.h"
 #include "util/settings.h"
 
@@ -141,6 +141,44 @@ TEST_P(store_kill, leaves_whole_steps) {
             << "step " << done;
         ASSERT_TRUE(step(db, 0));
     }
+}
+
+// These operations outgrow the memory: old bytes are logged and overwritten before they end.
+TEST_P(store_kill, a_power_cut_leaves_whole_steps) {
+    std::vector<state> after;
+    {
+        temp_dir dir;
+        database db(dir);
+        after.push_back(db.now());
+        for (u64 k = 0; k < steps; ++k) {
+            ASSERT_TRUE(step(db, k));
+            after.push_back(db.now());
+        }
+    }
+    u64 cuts = 0, failed = 0;
+    for (u64 n = 9, killed = 1; killed; ++n) {
+        for (u64 seed = 4 * n; seed < 4 * n + 4; ++seed, ++cuts) {
+            temp_dir dir;
+            { database made(dir); }
+            killed = cut_power_at(n, dir.path, seed, [&] {
+                database db(dir);
+                for (u64 k = 0; k < steps; ++k) {
+                    if (!step(db, k)) abort();
+                    finished_steps() = k + 1;
+                }
+                _exit(0);
+            });
+            const u64 done = finished_steps(), least = synced_steps();
+            database db(dir);
+            bool found = false;
+            const state now = db.is_open() ? db.now() : state();
+            for (u64 k = least; k <= std::min(done + 1, steps); ++k) found = found || now == after[k];
+            if (!found && failed++ < 5)
+                printf("n %lu seed %lu steps %lu..%lu open %d\n", n, seed, least, done, db.is_open());
+        }
+    }
+    printf("%lu cuts, %lu failures\n", cuts, failed);
+    EXPECT_EQ(failed, 0u);
 }
 
 // The disk is full from the n-th write on, then has room again.

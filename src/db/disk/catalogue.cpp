@@ -125,6 +125,7 @@ bool catalogue::rename(u64 index, const xstring_view& name) {
     u8 bytes[name_length];
     put_name(name, bytes);
     if (!meta.write(index * (name_length + detail_length), bytes, name_length)) return false;
+    if (name.length && !meta.sync()) return false;  // before the files follow
     for (slot& s : slots) {
         if (s.index == index) s.name = get_name(bytes);
     }
@@ -154,6 +155,12 @@ bool catalogue::arm(op code, u64 index, const slot* before) {
     return log.write(0, record, sizeof record) && log.write(0, armed, sizeof armed);
 }
 
+// The files that a change is about to bring in: a table's directory or built columns.
+bool catalogue::sync_new(op code, const xstring_view& name) const {
+    if (detail_length) return sync_files(dir, ".new");
+    return code != op::make || sync_files(path_of(dir, name), "");
+}
+
 bool catalogue::disarm() {
     const u8 finished[record_slot] = {};
     return log.write(0, finished, sizeof finished);
@@ -171,7 +178,7 @@ void catalogue::repair(owner& files) {
                 "will restore it to log.\n",
                 backup_file, detail_length ? "" : " db");
         }
-        if (!put_right(record, files) || !disarm()) return;
+        if (!put_right(record, files) || !log.sync_all() || !disarm() || !log.sync()) return;
     }
     ::unlink(backup.data);
 }
@@ -191,6 +198,7 @@ bool catalogue::put_right(const u8* record, owner& files) {
             return true;
         case op::rename:
             if (!(now == before)) files.move_files(now, before);
+            if (!log.sync_all()) return false;  // the slot tells where the files may be
             rename(index, before);
             return true;
         case op::drop:
@@ -208,7 +216,8 @@ bool catalogue::put_right(const u8* record, owner& files) {
     }
 }
 
-catalogue::change::change(catalogue& c, op code, const xstring_view& name) : owner(c) {
+catalogue::change::change(catalogue& c, op code, const xstring_view& name, bool lasts)
+    : owner(c), lasts(lasts) {
     if (c.half_way) return;
     const catalogue::slot* before = nullptr;
     u64 index = 0;
@@ -218,7 +227,8 @@ catalogue::change::change(catalogue& c, op code, const xstring_view& name) : own
         before = c.find(name);
         index = before ? before->index : none;
     }
-    if (index != none && c.arm(code, index, before)) slot = index;
+    if (index == none || (lasts && !c.sync_new(code, name))) return;
+    if (c.arm(code, index, before) && (!lasts || c.log.sync())) slot = index;
 }
 
 catalogue::change::~change() {
@@ -238,7 +248,10 @@ void catalogue::change::leave_to_repair() {
 }
 
 bool catalogue::change::finish() {
-    if (slot != none && !owner.disarm()) leave_to_repair();
+    const auto synced = [&] { return owner.meta.sync() && sync_files(owner.dir, "/"); };
+    if (slot != none &&
+        !((!lasts || synced()) && owner.disarm() && (!lasts || owner.log.sync())))
+        leave_to_repair();
     slot = none;
     return !owner.half_way;
 }

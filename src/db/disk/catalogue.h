@@ -19,6 +19,8 @@
 //
 // A change arms the record, does its work on slot and files, then writes the finished mark. Opening
 // a catalogue whose record is armed undoes a new, rename or alter and completes a drop or install.
+// Each of these steps is on the device before the next one begins, and so is all that was done
+// before the change.
 
 #pragma once
 
@@ -84,7 +86,8 @@ public:
     public:
         // name: the one to be changed; for a new one, any. False when it has no slot (or none is
         // free).
-        change(catalogue& c, op code, const xstring_view& name);
+        // Nothing needs to last of a table that isn't registered yet.
+        change(catalogue& c, op code, const xstring_view& name, bool lasts = true);
         ~change();
         change(const change&) = delete;
         change& operator=(const change&) = delete;
@@ -97,6 +100,7 @@ public:
 
     private:
         catalogue& owner;
+        const bool lasts;
         const int exceptions = std::uncaught_exceptions();
     };
 
@@ -109,6 +113,7 @@ private:
     bool put_right(const u8* record, owner& files);
     bool arm(op code, u64 index, const slot* before);
     bool disarm();
+    bool sync_new(op code, const xstring_view& name) const;
     u64 first_free() const;
 
     xstring dir;

@@ -152,6 +152,23 @@ leftovers find_leftovers(const xstring& dir) {
     return found;
 }
 
+// All are on their way before the first is waited for.
+bool sync_files(const xstring& dir, const char* end) {
+    const dir_handle handle(::opendir(dir.data));
+    if (!handle) return false;
+    bool ok = true;
+    for (const bool wait : {false, true}) {
+        ::rewinddir(handle.get());
+        while (const dirent* entry = ::readdir(handle.get())) {
+            if (entry->d_type == DT_DIR || !ends_with(xstring_view(entry->d_name), end)) continue;
+            disk_adt::rec_file file;
+            ok = ok && file.open(path_of(dir, entry->d_name), disk_adt::rec_file::mode::existing) &&
+                 (wait ? file.sync() : file.send());
+        }
+    }
+    return ok && ::fsync(::dirfd(handle.get())) == 0;
+}
+
 static bool remove_tree(int dir, const char* name) {
     if (::unlinkat(dir, name, 0) == 0 || errno == ENOENT) return true;
     const int inner = ::openat(dir, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);

@@ -56,6 +56,9 @@ struct leftovers {
 };
 leftovers find_leftovers(const xstring& dir);
 
+// The directory is on the device, and so are its files whose names end so.
+bool sync_files(const xstring& dir, const char* end);
+
 // Removes a directory with everything in it, asking for no memory. True when it is gone.
 bool remove_tree(const xstring& path);
 

@@ -53,7 +53,10 @@ bool finish(const xstring& archive, const xstring& file) {
         return util::refuse("exists gz file named %.*s\n", compressed);
     if (!pk::gzip_pk_file(archive)) return util::refuse("pk as gzip '%.*s' failed\n", compressed);
     ::unlink(archive.data);
-    if (std::rename(compressed.data, file.data) == 0) return true;
+    disk_adt::rec_file whole;
+    if (whole.open(compressed, disk_adt::rec_file::mode::existing) && whole.sync() &&
+        std::rename(compressed.data, file.data) == 0)
+        return true;
     std::printf("rename from gz '%.*s' to '%.*s' failed\n", int(compressed.length), compressed.data,
                 int(file.length), file.data);
     ::unlink(compressed.data);

@@ -120,6 +120,10 @@ template <class T>
 bool field<T>::replace(field_builder<T>& content) {
     if (content.count() == 0) return true;
     if (!content.build()) return false;
+    disk_adt::rec_file built;
+    if (!built.open(column_path() + ".dt.new", disk_adt::rec_file::mode::existing) ||
+        !built.sync_all())
+        return false;
     content.keep();
     const bool replaced = disk_adt::swap_in(store()) && disk_adt::swap_in(*idx->store());
     reload();

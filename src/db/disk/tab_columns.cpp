@@ -7,6 +7,7 @@
 #include "db/disk/db.h"
 #include "db/disk/tab.h"
 #include "db/disk/tab_tables.h"
+#include "disk_adt/journal.h"
 #include "disk_adt/node_store.h"
 
 namespace vor::db::disk {
@@ -50,7 +51,8 @@ bool tab::fill(column_builder& built, val_info type, bool repeat) const {
 // others'.
 bool tab::can_add(const xstring& column, val_info type) const {
     return is_open() && usable_column_name(column) && !column_at(column) &&
-           type.index() != no_column_type && commit_unit::settle(owner);
+           type.index() != no_column_type && commit_unit::settle(owner) &&
+           (!registered || owner.journal().sync());
 }
 
 bool tab::add_column(const xstring& column, val_info type, const fd_opt& opt) {
@@ -85,7 +87,7 @@ bool tab::add_column(const xstring& column, val_info type, const dataset& from, 
 bool tab::add_built(const xstring& column, const column_def& def, column_builder& built,
                     u64 last_id) {
     const xstring path = path_of_column(column);
-    catalogue::change change(*meta, catalogue::op::make, column);
+    catalogue::change change(*meta, catalogue::op::make, column, registered);
     if (!change) return false;
     built.keep();
     u8 details[catalogue::column_details];

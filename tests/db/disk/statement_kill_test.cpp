@@ -186,7 +186,7 @@ void statement_kill::kill_everywhere(const std::vector<change>& changes) {
                 db& base = *new db(path);  // never closed: what is finished must last all the same
                 c.run(base);
                 ++finished_steps();
-                EXPECT_TRUE(!base.wants_flush() || base.flush_journal());
+                EXPECT_TRUE(util::write_cache_count || base.flush_journal());
             });
             // Now and then the repair is killed as well.
             if (n % 4 == 0) kill_at(n % 16 + 1, [&] { db again(path); });
@@ -260,8 +260,8 @@ TEST_F(statement_kill, rows) {
     fill_the_disk_everywhere(row_changes);
 }
 
-// Without it, the record files follow after every statement.
-TEST_F(statement_kill, rows_without_write_cache) {
+// Here the record files follow after the statement.
+TEST_F(statement_kill, rows_with_a_flush) {
     util::write_cache_count = 0;
     kill_everywhere(row_changes);
 }
