@@ -8,6 +8,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <new>
 
 #include "client/connection.h"
 #include "db/dataset.h"
@@ -99,7 +100,13 @@ void prompt_loop(int& sd, const char* address, const char* version) {
         std::printf("%s:>", address);
         std::fflush(stdout);
         if (lines.next(line) != shell::input::line || line == "exit") return;
-        if (line.length && !shell::run_command(line, version)) run_statement(sd, line);
+        if (line.length == 0 || shell::run_command(line, version)) continue;
+        try {
+            run_statement(sd, line);
+        } catch (const std::bad_alloc&) {  // the rest of the reply would be taken for the next one
+            std::puts("the result doesn't fit into the memory.");
+            client::close_socket(sd);
+        }
     }
 }
 
@@ -127,6 +134,7 @@ int main(int argc, char** argv) {
     if (argc > 2) std::memset(argv[2], 0, password.length);
 
     util::keep_freed_memory();
+    util::limit_memory();
     util::open_standard_streams();
     std::setlocale(LC_ALL, "zh_CN.UTF-8");
     signal(SIGPIPE, SIG_IGN);

@@ -9,6 +9,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <memory>
+#include <new>
 
 #include "client/connection.h"
 #include "db/dataset.h"
@@ -125,8 +126,7 @@ int exit_to_server() {
 
 // ---- Statements and result sets
 
-dataset* exec(const char* sql, int len) {
-    if (len < 0) return nullptr;
+static dataset* exchange(const char* sql, int len) {
     const xstring frame = wire::statement_frame({sql, sql ? u64(len) : 0});
     const auto now = std::chrono::system_clock::now().time_since_epoch();
     __atomic_store_n(&exec_tm, std::chrono::nanoseconds(now).count(), __ATOMIC_RELAXED);
@@ -151,6 +151,17 @@ dataset* exec(const char* sql, int len) {
     auto set = std::make_unique<disk::dataset>();
     if (!set->from_string({payload.data + 1, payload.length - 1})) return nullptr;
     return reinterpret_cast<dataset*>(set.release());
+}
+
+dataset* exec(const char* sql, int len) {
+    if (len < 0) return nullptr;
+    try {
+        return exchange(sql, len);
+    } catch (const std::bad_alloc&) {  // the rest of the reply would be taken for the next one
+        std::puts("the result doesn't fit into the memory.");
+        client::close_socket(sd);
+        return nullptr;
+    }
 }
 
 void del_datas(dataset* ds) {

@@ -1,5 +1,7 @@
 #include "db/dataset.h"
 
+#include "util/process.h"
+
 namespace vor::db::disk {
 
 // --- rows ---
@@ -36,6 +38,15 @@ u64 dataset::col::id_at(u64 i) const {
 }
 
 // --- the set ---
+
+void dataset::clear() {
+    constexpr u64 most_kept = 1ul << 18;
+    if (lines.capacity > most_kept) {
+        lines = adt::vector<row>();
+        util::trim_memory();
+    }
+    lines.size = names.size = 0;
+}
 
 void dataset::resize(u64 rows, u64 cols) {
     lines.reserve_exact(rows);

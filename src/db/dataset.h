@@ -99,7 +99,8 @@ struct dataset {
     bool empty() const { return lines.size == 0; }
     u64 rows() const { return lines.size; }
     u64 cols() const { return names.size; }
-    void clear() { lines.size = names.size = 0; }
+    // The memory of a small result serves the next one.
+    void clear();
 
     // Sets the number of rows and of cells in each; names stay. Fill every cell afterwards.
     void resize(u64 rows, u64 cols);

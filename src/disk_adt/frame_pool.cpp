@@ -1,13 +1,12 @@
 #include "disk_adt/frame_pool.h"
 
-#include <stdio.h>
-#include <string.h>
 #include <sys/mman.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <mutex>
 #include <new>
+
+#include "util/process.h"
 
 #if defined(__SANITIZE_ADDRESS__)
 #include <sanitizer/asan_interface.h>  // reports the use of a frame that was given back
@@ -20,8 +19,10 @@ namespace vor::disk_adt {
 
 namespace {
 
-// Frames are cut from slabs, which the process keeps. Small databases get small slabs.
+// Frames are cut from slabs, small ones for small databases. All slabs lie in one area, which is
+// reserved at once: no result can take their place.
 constexpr u64 largest_slab = 2ul << 20;
+constexpr u64 smallest_slab = 8 * frame_pool::frame_len;
 
 struct idle_frame {
     idle_frame* next;
@@ -31,57 +32,37 @@ std::mutex lock;
 idle_frame* idle = nullptr;
 u8* slab = nullptr;  // the rest of the newest one
 u64 slab_left = 0;
-u64 slab_len = 8 * frame_pool::frame_len;
+u64 slab_len = smallest_slab;
+u64 area_left = 0;
 
-// Largest slabs begin where a huge page can: walks over many records then need few address
-// look-ups. The others get their pages at once, which is cheaper than one after the other.
-u8* map_slab(u64 len) {
-    const u64 spare = len == largest_slab ? len : 0;
-    const int flags = MAP_PRIVATE | MAP_ANONYMOUS | (spare ? 0 : MAP_POPULATE);
-    void* at = mmap(nullptr, len + spare, PROT_READ | PROT_WRITE, flags, -1, 0);
+u64 area_len() {
+    return std::max(util::usable_memory() / 3, 4 * largest_slab) / largest_slab * largest_slab;
+}
+
+// The largest slabs begin where a huge page can, since all smaller ones before them fill one.
+void reserve_area() {
+    const u64 len = area_len() + largest_slab;
+    void* at = mmap(nullptr, len, PROT_READ | PROT_WRITE,
+                    MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
     if (at == MAP_FAILED) throw std::bad_alloc();
-    u8* first = static_cast<u8*>(at);
-    if (!spare) return first;
-    const u64 before = -reinterpret_cast<u64>(first) % len;
-    if (before) munmap(first, before);
-    if (before < spare) munmap(first + before + len, spare - before);
-    madvise(first + before, len, MADV_HUGEPAGE);
-    return first + before;
+    const u64 before = -reinterpret_cast<u64>(at) % largest_slab;
+    slab = static_cast<u8*>(at) + before + smallest_slab;
+    area_left = len - largest_slab - smallest_slab;
 }
 
-// The number in a file of the control group system, "max" being the largest there is.
-u64 number_in(const char* path) {
-    FILE* file = fopen(path, "re");
-    if (!file) return ~u64{0};
-    u64 n = ~u64{0};
-    if (fscanf(file, "%lu", &n) != 1) n = ~u64{0};
-    fclose(file);
-    return n;
+// Walks over many records need few address look-ups in huge pages. The smaller slabs get their
+// pages at once, which is cheaper than one after the other.
+void cut_slab() {
+    if (!area_left) throw std::bad_alloc();
+    madvise(slab, slab_len, slab_len == largest_slab ? MADV_HUGEPAGE : MADV_POPULATE_WRITE);
+    slab_left = slab_len;
+    area_left -= slab_len;
+    slab_len = std::min(slab_len * 2, largest_slab);
 }
 
-// Control groups limit what is below them: the process's own, and all above it.
-u64 group_limit() {
-    u64 least = number_in("/sys/fs/cgroup/memory/memory.limit_in_bytes");
-    char line[512], path[600];
-    FILE* groups = fopen("/proc/self/cgroup", "re");
-    if (!groups) return least;
-    while (fgets(line, sizeof line, groups)) {
-        if (strncmp(line, "0::/", 4) != 0) continue;
-        char* group = line + 3;
-        group[strcspn(group, "\n")] = 0;
-        for (char* slash; (slash = strrchr(group, '/')); *slash = 0) {
-            snprintf(path, sizeof path, "/sys/fs/cgroup%s/memory.max", group);
-            least = std::min(least, number_in(path));
-        }
-    }
-    fclose(groups);
-    return std::min(least, number_in("/sys/fs/cgroup/memory.max"));
-}
-
-u64 machine_limit() {
-    const u64 memory =
-        static_cast<u64>(sysconf(_SC_PHYS_PAGES)) * static_cast<u64>(sysconf(_SC_PAGESIZE));
-    return std::min(memory, group_limit()) / 4 / frame_pool::frame_len;
+// A third of the area is left to what a statement needs between two looks at the limit.
+u64 usual_limit() {
+    return area_len() / 3 * 2 / frame_pool::frame_len;
 }
 
 }  // namespace
@@ -91,17 +72,14 @@ std::atomic<u64> frame_pool::limit{0};
 
 u8* frame_pool::take() {
     const std::lock_guard hold(lock);
-    if (!limit.load(std::memory_order_relaxed)) limit = machine_limit();
+    if (!slab) reserve_area();
+    if (!limit.load(std::memory_order_relaxed)) limit = usual_limit();
     u8* frame;
     if (idle) {
         frame = reinterpret_cast<u8*>(idle);
         idle = idle->next;
     } else {
-        if (!slab_left) {
-            slab = map_slab(slab_len);
-            slab_left = slab_len;
-            slab_len = std::min(slab_len * 2, largest_slab);
-        }
+        if (!slab_left) cut_slab();
         frame = slab;
         slab += frame_len;
         slab_left -= frame_len;
@@ -119,7 +97,7 @@ void frame_pool::give(u8* frame) {
 }
 
 void frame_pool::set_limit(u64 frames) {
-    limit = frames ? frames : machine_limit();
+    limit = frames ? frames : usual_limit();
 }
 
 }  // namespace vor::disk_adt

@@ -300,6 +300,15 @@ bool journal::sync() {
     return true;
 }
 
+void journal::rest() {
+    const std::lock_guard hold(lock);
+    for (u64 left = 2 * stores.size; left && !frame_pool::has_room(); --left) {
+        if (++resting >= stores.size) resting = 0;
+        stores[resting]->records.rest();
+        stores[resting]->slots_left.rest();
+    }
+}
+
 bool journal::wants_flush() const {
     return end > (util::write_cache_count ? limit : low_limit);
 }

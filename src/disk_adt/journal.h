@@ -65,6 +65,10 @@ public:
     // removed (closing a store calls it). False: the files are as they were, the journal stays.
     [[nodiscard]] bool flush();
 
+    // Between two statements, when memory is short: all stores give back what they used least.
+    // Touches them as flush() does.
+    void rest();
+
     // It is time for a flush, between two statements: the journal is long.
     bool wants_flush() const;
 
@@ -99,6 +103,7 @@ private:
     u32 named = 0;       // files that got a number since the journal began anew
     bool stuck = false;  // holds changes of a store that closed without writing them
     adt::vector<node_store*> stores;
+    u64 resting = 0;         // the store that gave back last
     adt::vector<u8> buffer;  // of the unit that is being written
 };
 

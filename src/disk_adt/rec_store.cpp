@@ -14,8 +14,9 @@ namespace vor::disk_adt {
 
 namespace {
 
-constexpr u64 pause = 1000;           // records between two looks at the memory
-constexpr u64 most_kept = 1ul << 20;  // bytes of buffer that a store keeps for the next operation
+constexpr u64 pause = 1000;                // records between two looks at the memory
+constexpr u64 most_unlogged = 16ul << 20;  // bytes of undo entries, before the log gets them
+constexpr u64 most_kept = 1ul << 20;       // of that buffer, kept for the next operation
 
 // Behind its records, each frame has a bit for every record that the operation has touched: one for
 // 32 bytes, since nodes are longer than that, or one for 8 bytes in a free-slot file.
@@ -132,20 +133,30 @@ void rec_store::release(u64 r) {
 }
 
 // The hand goes round over the frames and frees those that were not used since it last came by.
+void rec_store::pass_hand(bool& writable) {
+    if (hand >= resident.size) hand = 0;
+    block& b = blocks[resident[hand]];
+    if (!b.used && b.changed && writable) writable = write_frames();
+    if (!b.used && !b.changed) {
+        release(hand);
+    } else {
+        b.used = false;
+        ++hand;
+    }
+}
+
 void rec_store::trim() {
     bool writable = true;
-    for (u64 left = 2 * resident.size; left && resident.size > share; --left) {
+    const u64 least = frame_pool::is_short() ? 0 : std::min(share, frame_pool::most_of_one());
+    for (u64 left = 2 * resident.size; left && resident.size > least; --left) {
         if (!frame_pool::is_full()) return;
-        if (hand >= resident.size) hand = 0;
-        block& b = blocks[resident[hand]];
-        if (!b.used && b.changed && writable) writable = write_frames();
-        if (!b.used && !b.changed) {
-            release(hand);
-        } else {
-            b.used = false;
-            ++hand;
-        }
+        pass_hand(writable);
     }
+}
+
+void rec_store::rest() {
+    bool writable = true;
+    for (u64 left = resident.size; left && !frame_pool::has_room(); --left) pass_hand(writable);
 }
 
 // ---- Changing
@@ -195,6 +206,7 @@ bool rec_store::first_touch(block& b, u64 in_block) {
 }
 
 void rec_store::keep_old(u64 pos, const u8* record) {
+    if (old.size() >= most_unlogged && util::log_lvl >= 2 && !failed && !log_old()) fail();
     old.resize(old.size() + entry_len());
     u8* entry = old.data() + old.size() - entry_len();
     set_field(entry, undo_log::offset_at, head_len + pos);

@@ -78,7 +78,7 @@ public:
     bool has_changes() const {
         return now.head != then.head || now.end != then.end || old.size() || has_spilled();
     }
-    u64 gathered() const { return old.size() + (now.end - then.end); }
+    u64 gathered() const { return old.size() + (log.length() - log_start) + (now.end - then.end); }
 
     void begin() { failed = false; }
     void fail() { failed = true; }
@@ -93,6 +93,10 @@ public:
 
     void set_share(u64 records) { share = records / (block_len / record_len) + 1; }
     void trim();  // gives back frames beyond the share that were not used lately
+
+    // Goes once over all frames, or until the pool has room, and gives back those that were not
+    // used since the last time.
+    void rest();
 
     // Between operations: makes the file what the memory is.
     [[nodiscard]] bool flush();
@@ -133,6 +137,7 @@ private:
     bool abandon();
     bool load(u64 b);
     void release(u64 r);
+    void pass_hand(bool& writable);
     void mark_changed(u64 b);
     bool first_touch(block& b, u64 in_block);
     void keep_old(u64 pos, const u8* record);

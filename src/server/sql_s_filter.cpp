@@ -10,8 +10,6 @@ namespace vor {
 
 namespace {
 
-constexpr u64 kept_cells = 100'000;  // of a thread's last result: their memory serves the next
-
 // A user name as the console may show it: anybody can send one, with line feeds and escape
 // sequences.
 xstring printable(const xstring_view& name) {
@@ -108,7 +106,7 @@ void sql_s_cp::run(const xstring_view& statement, xstring& reply) {
     static thread_local db::disk::dataset result;
     if (!engine.execute(statement, result) || !pack_result(result, reply))
         reply = wire::status_frame(wire::failed);
-    if (result.rows() * result.cols() > kept_cells) result = {};
+    result.clear();
 }
 
 // The result set is written right behind the place of its header.

@@ -9,6 +9,7 @@ namespace vor::shell {
 
 using adt::vector;
 using adt::string::xstring;
+using adt::string::xstring_view;
 using db::disk::dataset;
 
 namespace {
@@ -44,11 +45,6 @@ void fast_printf(xstring& text) {
     text.resize(0);
 }
 
-struct cell {
-    xstring text;
-    u64 width = 0;
-};
-
 }  // namespace
 
 u64 width_of_local(const char* text, u64 length) {
@@ -80,17 +76,14 @@ u64 width_of_client(const char* text, u64 length) {
 
 void print_table(const dataset& set, width_of_fn width_of, const char* tail) {
     const u64 rows = set.rows(), cols = set.cols();
-    vector<cell> cells;  // row by row
     vector<u64> widths;
-    cells.reserve_exact(rows * cols);
+    db::disk::text_room room;
     widths.reserve_exact(cols);
     for (const xstring& name : set.names) widths.push_back(width_of(name.data, name.length));
     for (const dataset::row& row : set.lines) {
         for (u64 c = 0; c < cols; ++c) {
-            xstring text = db::disk::val::as_str(row.values[c]);
-            const u64 width = width_of(text.data, text.length);
-            widths[c] = std::max(widths[c], width);
-            cells.push_back({std::move(text), width});
+            const xstring_view text = db::disk::val::as_str(row.values[c], room);
+            widths[c] = std::max(widths[c], width_of(text.data, text.length));
         }
     }
 
@@ -112,9 +105,9 @@ void print_table(const dataset& set, width_of_fn width_of, const char* tail) {
         if (out.length > piece_length) fast_printf(out);
         out.append("| ");
         for (u64 c = 0; c < cols; ++c) {
-            const cell& at = cells[r * cols + c];
-            out.append(at.text);
-            append(out, ' ', widths[c] - at.width);
+            const xstring_view text = db::disk::val::as_str(set.row_at(r).values[c], room);
+            out.append(text);
+            append(out, ' ', widths[c] - width_of(text.data, text.length));
             out.append(c + 1 < cols ? " | " : " |");
         }
         out.append("\n");

@@ -2,19 +2,28 @@
 
 #pragma once
 
+#include "adt/types.h"
+
 namespace vor::util {
 
 // Opens /dev/null for each standard descriptor that is closed. Otherwise the next file to be
 // opened, perhaps one of the database, would get its number and the program's messages.
 void open_standard_streams();
 
-// Memory that is given back is kept: the next statement needs as much again, and fresh pages from
-// the kernel cost more than most statements. Threads that share an arena wait for each other in
-// every allocation.
+// Bytes of data that this process may have: three quarters of what the machine, its control groups
+// and a limit that it was started with leave it. A third is for the frames of the record stores
+// (disk_adt/frame_pool.h), the rest for statements and their results.
+u64 usable_memory();
+
+// Keeps an eighth of the usable memory when it is given back: the next statement needs as much again,
+// and fresh pages from the kernel cost more than most statements. Threads that share an arena wait
+// for each other in every allocation.
 void keep_freed_memory(int arenas = 1);
 
-// Three quarters of the machine's memory are this process's data at most: a statement that wants
-// more fails, where the kernel would end the process.
+// After a large statement: gives the system what lies free between memory that is in use.
+void trim_memory();
+
+// A statement that wants more than the usable memory fails, where the kernel would end the process.
 void limit_memory();
 
 // The line of a process that a signal ends. A signal handler may call it.

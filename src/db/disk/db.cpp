@@ -228,6 +228,10 @@ bool db::wants_flush() const {
     return log->wants_flush();
 }
 
+void db::rest() {
+    log->rest();
+}
+
 bool db::flush_journal() {
     return log->flush();
 }

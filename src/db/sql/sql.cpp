@@ -1,5 +1,6 @@
 #include "db/sql/sql.h"
 
+#include <chrono>
 #include <cstdio>
 #include <cstring>
 #include <exception>
@@ -7,6 +8,8 @@
 
 #include "db/disk/commit_unit.h"
 #include "db/sql/statement_locks.h"
+#include "disk_adt/frame_pool.h"
+#include "util/process.h"
 
 namespace vor::db::sql {
 
@@ -18,6 +21,9 @@ util::fair_lock sql::tmt;
 std::atomic<bool> sql::ending = false;
 
 namespace {
+
+// Only after such a statement it pays to look for memory that the system could have back.
+constexpr std::chrono::milliseconds long_time(200);
 
 // Memory that is used up, a lock that fails: the statement has failed and the next one can run.
 template <class Work>
@@ -56,10 +62,14 @@ bool sql::execute(const node& tree, dataset& out) {
         out.clear();
         if (needs == access::refused) return false;
         if (needs == access::none) return dispatch(statement, out);
-        const bool done = run(statement, needs, out);
-        if (database.wants_flush()) {
+        const auto start = std::chrono::steady_clock::now();
+        const bool done = guarded([&] { return run(statement, needs, out); });
+        if (std::chrono::steady_clock::now() - start > long_time) util::trim_memory();
+        const bool is_full = disk_adt::frame_pool::is_full();
+        if (database.wants_flush() || is_full) {
             const std::unique_lock nobody_else(database.lock);
-            if (commit_unit::settle(database)) database.flush_journal();
+            if (database.wants_flush() && commit_unit::settle(database)) database.flush_journal();
+            if (is_full) database.rest();
         }
         return done;
     });
