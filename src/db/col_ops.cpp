@@ -1,5 +1,6 @@
 // The operators of the dialect on whole columns: one table, one loop.
 
+#include <algorithm>
 #include <cstdio>
 
 #include "db/dataset.h"
@@ -123,23 +124,25 @@ bool assign(col& a, const col& b) {
 
 }  // namespace
 
-bool dataset::col::eval(col_op op, col& a) {
+bool dataset::col::eval(col_op op, col& a, bool each) {
     if (a.rows() == 0) return false;
     const unary_op& table = unary(op);
-    if (!table.accepts(a.values[0].info())) {
-        std::printf("not support %s operator.\n", table.sign);
+    for (u64 i = 0; i < (each ? a.rows() : 1); ++i) {
+        if (table.accepts(a.values[i].info())) continue;
+        if (!each) std::printf("not support %s operator.\n", table.sign);
         return false;
     }
     for (val& v : a.values) v = table.apply(v);
     return true;
 }
 
-bool dataset::col::eval(col_op op, col& a, const col& b) {
+bool dataset::col::eval(col_op op, col& a, const col& b, bool each) {
     if (a.rows() == 0 || b.rows() == 0) return false;
     if (op == col_op::agn) return assign(a, b);
     const binary_op& table = binary(op);
-    if (!table.accepts(a.values[0].info(), b.values[0].info())) {
-        std::printf("not support %s operator.\n", table.sign);
+    for (u64 i = 0; i < (each ? std::max(a.rows(), b.rows()) : 1); ++i) {
+        if (table.accepts(a.val_at(i).info(), b.val_at(i).info())) continue;
+        if (!each) std::printf("not support %s operator.\n", table.sign);
         return false;
     }
     lengthen(a, b.rows());

@@ -1,5 +1,7 @@
 #include "db/dataset.h"
 
+#include <algorithm>
+
 #include "util/process.h"
 
 namespace vor::db::disk {
@@ -39,21 +41,43 @@ u64 dataset::col::id_at(u64 i) const {
 
 // --- the set ---
 
+dataset::dataset(const dataset& b) : names(b.names) {
+    resize(b.rows(), b.empty() ? 0 : b.lines[0].values.size);
+    for (u64 i = 0; i < rows(); ++i) {
+        lines[i].id = b.lines[i].id;
+        std::copy(b.lines[i].values.begin(), b.lines[i].values.end(), lines[i].values.begin());
+    }
+}
+
+dataset& dataset::operator=(dataset b) noexcept {
+    lines.swap(b.lines);
+    names.swap(b.names);
+    blocks.swap(b.blocks);
+    return *this;
+}
+
 void dataset::clear() {
-    constexpr u64 most_kept = 1ul << 18;
-    if (lines.capacity > most_kept) {
-        lines = adt::vector<row>();
+    constexpr u64 most_kept = 1ul << 20;
+    if (blocks.size && blocks[0].capacity > most_kept) {
+        *this = dataset();
         util::trim_memory();
     }
     lines.size = names.size = 0;
 }
 
 void dataset::resize(u64 rows, u64 cols) {
+    if (blocks.size != 1 || blocks[0].capacity < rows * cols) {
+        blocks = adt::vector<adt::vector<val>>();
+        blocks.reserve_exact(1);
+        blocks.size = 1;
+        blocks[0].reserve_exact(rows * cols);
+    }
     lines.reserve_exact(rows);
     lines.size = rows;
+    val* at = blocks[0].data;
     for (row& line : lines) {
-        line.values.reserve_exact(cols);
-        line.values.size = cols;
+        line.values = {at, cols};
+        at += cols;
     }
 }
 

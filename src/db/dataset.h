@@ -57,9 +57,22 @@ struct dataset {
     static constexpr u64 npos = ~u64{0};    // no such column
     static constexpr u64 no_row = ~u64{0};  // id of a computed row, which no table holds
 
+    // The values of one row. They lie in the set: moving a row moves none of them.
+    struct cells {
+        val* data = nullptr;
+        u64 size = 0;
+
+        val& operator[](u64 i) { return data[i]; }
+        const val& operator[](u64 i) const { return data[i]; }
+        val* begin() { return data; }
+        val* end() { return data + size; }
+        const val* begin() const { return data; }
+        const val* end() const { return data + size; }
+    };
+
     struct row {
         u64 id = no_row;
-        adt::vector<val> values;
+        cells values;
 
         // All values equal in pairs. NULL and NaN equal nothing, not even themselves.
         bool val_all_eq(const row& other) const;
@@ -79,10 +92,11 @@ struct dataset {
         u64 id_at(u64 i) const;
 
         // a = op a; a = a op b, where the longer operand gives the number of rows. The kinds of the
-        // first values decide: a refused one prints a line. False leaves a as it was.
+        // first values decide: a refused one prints a line. With each those of every row decide, in
+        // silence. False leaves a as it was.
         // col_op::agn converts b to the type of a.
-        static bool eval(col_op op, col& a);
-        static bool eval(col_op op, col& a, const col& b);
+        static bool eval(col_op op, col& a, bool each = false);
+        static bool eval(col_op op, col& a, const col& b, bool each = false);
 
         // True when no further operand can change the result of a chain of && (all rows are false)
         // or || (all rows are true).
@@ -95,6 +109,11 @@ struct dataset {
 
     adt::vector<row> lines;
     adt::vector<xstring> names;
+
+    dataset() = default;
+    dataset(const dataset& b);
+    dataset(dataset&&) noexcept = default;
+    dataset& operator=(dataset b) noexcept;
 
     bool empty() const { return lines.size == 0; }
     u64 rows() const { return lines.size; }
@@ -125,7 +144,9 @@ struct dataset {
     bool from_string(const xstring_view& in);
 
     // --- order and position (db/dataset_rows.cpp); positions count from 1 ---
-    void order_by(const adt::vector<u64>& keys);
+    // With a count only the first rows stay, which takes little more than a look at each.
+    void order_by(const adt::vector<u64>& keys, bool descending = false, u64 count = ~u64{0},
+                  adt::vector<u64>* ends = nullptr);
     void reverse();
     void shuffle();
     void first_k(u64 k);
@@ -162,6 +183,9 @@ struct dataset {
     // head, then an insert statement for each row.
     bool export_sql(const xstring& path, const xstring& table, const xstring& head, bool overwrite,
                     bool append) const;
+
+private:
+    adt::vector<adt::vector<val>> blocks;  // where the values lie: one, and one for each join_v
 };
 
 #undef VOR_FN_MEMBER

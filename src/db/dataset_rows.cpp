@@ -1,5 +1,4 @@
-// Order, positions, groups and joins of result sets. Rows are moved, never copied, unless both
-// sets keep them.
+// Order, positions, groups and joins of result sets. Values stay where they are, except in join_h.
 
 #include <algorithm>
 
@@ -12,12 +11,6 @@ namespace vor::db::disk {
 namespace {
 
 using row = dataset::row;
-
-bool same_key(const row& a, const row& b, const adt::vector<u64>& keys) {
-    for (const u64 key : keys)
-        if (adt::order<val>::cmp(a.values[key], b.values[key]) != 0) return false;
-    return true;
-}
 
 // The key values of all rows, one row's behind the other's.
 adt::vector<const val*> key_cells(const dataset& set, const adt::vector<u64>& keys) {
@@ -34,34 +27,16 @@ void keep(adt::vector<row>& lines, u64 from, u64 n) {
     lines.size = n;
 }
 
-// Row i becomes the one that stood at positions[i]. In place: a second array of rows costs more
-// than the moves.
-void permute(adt::vector<row>& lines, adt::vector<u64> positions) {
-    for (u64 start = 0; start < lines.size; ++start) {
-        if (positions[start] == start) continue;
-        row first = std::move(lines[start]);
-        u64 to = start;
-        while (positions[to] != start) {
-            const u64 from = std::exchange(positions[to], to);
-            lines[to] = std::move(lines[from]);
-            to = from;
-        }
-        positions[to] = to;
-        lines[to] = std::move(first);
-    }
-}
-
-void extend(row& line, const row& by) {
-    const u64 from = line.values.size;
-    line.values.reserve_exact(from + by.values.size);
-    line.values.size += by.values.size;
-    for (u64 i = 0; i < by.values.size; ++i) line.values[from + i] = by.values[i];
-}
-
 }  // namespace
 
-void dataset::order_by(const adt::vector<u64>& keys) {
-    permute(lines, ascending(key_cells(*this, keys), rows()));
+void dataset::order_by(const adt::vector<u64>& keys, bool descending, u64 count,
+                       adt::vector<u64>* ends) {
+    const adt::vector<u64> positions =
+        sorted(key_cells(*this, keys), rows(), descending, count, ends);
+    adt::vector<row> ordered;
+    ordered.reserve_exact(positions.size);
+    for (const u64 i : positions) ordered.push_back(lines[i]);
+    lines.swap(ordered);
 }
 
 void dataset::reverse() {
@@ -94,16 +69,13 @@ void dataset::range(u64 from, u64 to) {
 }
 
 void dataset::group_by(const adt::vector<u64>& keys, adt::vector<u64>& ends) {
-    order_by(keys);
-    for (u64 i = 1; i < rows(); ++i)
-        if (!same_key(lines[i - 1], lines[i], keys)) ends.push_back(i);
-    if (!empty()) ends.push_back(rows());
+    order_by(keys, false, rows(), &ends);
 }
 
 void dataset::unqiue_by(const adt::vector<u64>& keys) {
     adt::vector<u64> ends;
     group_by(keys, ends);
-    for (u64 i = 1; i < ends.size; ++i) std::swap(lines[i], lines[ends[i - 1]]);
+    for (u64 i = 1; i < ends.size; ++i) lines[i] = lines[ends[i - 1]];
     lines.size = ends.size;
 }
 
@@ -127,12 +99,9 @@ bool dataset::join_v(dataset other) {
     for (u64 i = 0; !empty() && i < cols(); ++i)
         if (!(lines[0].values[i].info() == other.lines[0].values[i].info())) return false;
 
-    if (empty()) {
-        lines.swap(other.lines);
-        return true;
-    }
     lines.reserve_exact(rows() + other.rows());
-    for (row& line : other.lines) lines.push_back(std::move(line));
+    for (const row& line : other.lines) lines.push_back(line);
+    for (adt::vector<val>& block : other.blocks) blocks.push_back(std::move(block));
     return true;
 }
 
@@ -144,11 +113,11 @@ void dataset::join_h(u64 key, u64 other_key, const dataset& other) {
     const adt::vector<const val*> right = key_cells(other, keys);
 
     // Both sides in ascending order, side by side. Of equal rows the first stands last.
-    const adt::vector<u64> right_order = ascending(right, right.size);
+    const adt::vector<u64> right_order = sorted(right, right.size);
     adt::vector<u64> partners;
     partners.resize(left.size);
     u64 at = 0;
-    for (const u64 i : ascending(left, left.size)) {
+    for (const u64 i : sorted(left, left.size)) {
         const auto compare = [&](u64 n) {
             return adt::order<val>::cmp(*right[right_order[n]], *left[i]);
         };
@@ -157,15 +126,21 @@ void dataset::join_h(u64 key, u64 other_key, const dataset& other) {
         partners[i] = found ? right_order[at] : npos;
     }
 
-    u64 kept = 0;
+    dataset joined;
+    joined.resize(rows() - std::count(partners.begin(), partners.end(), npos),
+                  cols() + other.cols());
+    row* to = joined.lines.begin();
     for (u64 i = 0; i < rows(); ++i) {
         if (partners[i] == npos) continue;
-        extend(lines[i], other.lines[partners[i]]);
-        if (kept != i) std::swap(lines[kept], lines[i]);
-        ++kept;
+        const cells& theirs = other.lines[partners[i]].values;
+        to->id = lines[i].id;
+        std::copy(theirs.begin(), theirs.end(),
+                  std::move(lines[i].values.begin(), lines[i].values.end(), to->values.begin()));
+        ++to;
     }
-    lines.size = kept;
-    for (const xstring& name : other.names) names.push_back(name);
+    joined.names.swap(names);
+    for (const xstring& name : other.names) joined.names.push_back(name);
+    *this = std::move(joined);
 }
 
 }  // namespace vor::db::disk

@@ -205,8 +205,6 @@ bool read_types(reader& in, u64 count, adt::vector<val_info>& types) {
 
 bool read_row(reader& in, const adt::vector<val_info>& types, dataset::row& line) {
     if (!in.number(line.id)) return false;
-    line.values.reserve_exact(types.size);
-    line.values.size = types.size;
     for (u64 i = 0; i < types.size; ++i)
         if (!in.cell(types[i], line.values[i])) return false;
     return true;
@@ -282,15 +280,13 @@ bool dataset::from_string(const xstring_view& in) {
 
     u64 row_size = 8;
     for (const val_info& type : types) row_size += width_of(type);
-    lines.reserve_exact(std::min(count, from.left() / row_size));
-    for (; count > 0; --count) {
-        if (from.left() < row_size) return false;
-        lines.resize(rows() + 1);
-        if (read_row(from, types, lines[rows() - 1])) continue;
-        --lines.size;
+    resize(std::min(count, from.left() / row_size), cols());
+    for (u64 i = 0; i < rows(); ++i) {
+        if (read_row(from, types, lines[i])) continue;
+        lines.size = i;
         return false;
     }
-    return read_nulls(from, *this);
+    return rows() == count && read_nulls(from, *this);
 }
 
 }  // namespace vor::db::disk

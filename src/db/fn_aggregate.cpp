@@ -65,12 +65,9 @@ bool pick_rows(col& out, const col& from, u64 position, u64 n) {
 // Positions of the first row of each distinct value, in the column's order.
 adt::vector<u64> distinct(const adt::vector<val>& values) {
     // Of equal values the first stands last.
-    const adt::vector<u64> sorted = ascending(values);
     adt::vector<u64> firsts;
-    for (u64 i = 0; i < sorted.size; ++i)
-        if (i + 1 == sorted.size ||
-            adt::order<val>::cmp(values[sorted[i]], values[sorted[i + 1]]) != 0)
-            firsts.push_back(sorted[i]);
+    const adt::vector<u64> sorted = ascending(values, &firsts);
+    for (u64& first : firsts) first = sorted[first - 1];
     std::sort(firsts.begin(), firsts.end());
     return firsts;
 }

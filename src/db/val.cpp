@@ -8,9 +8,13 @@
 namespace vor::db::disk {
 
 char* val::make_text(u16 n) {
-    if (n > inline_size) heap = new char[n];
+    char* text = payload;
+    if (n > inline_size) {
+        text = new char[n];
+        std::memcpy(payload, &text, sizeof text);
+    }
     length = n;
-    return on_heap() ? heap : payload;
+    return text;
 }
 
 val val::from_bytes(const val_info& type, const char* data, u64 n) {

@@ -2,7 +2,7 @@
 // result sets hold them.
 //
 // A value has one of the twenty column types or is NULL. Moving one never allocates; copying one
-// allocates only for texts above 24 bytes.
+// allocates only for texts above 19 bytes.
 //
 //   val.cpp           ownership, order, member arithmetic
 //   val_convert.cpp   from one type to another, and into a column
@@ -38,13 +38,14 @@ public:
     // A value from the bytes that bytes() gives for its type. A text is cut to what the type holds.
     static val from_bytes(const val_info& type, const char* data, u64 n);
 
-    val(const val& b) : length(b.length), type(b.type) { copy_payload(b); }
+    val(const val& b) {
+        copy_bytes(b);
+        if (on_heap()) std::memcpy(make_text(length), b.heap(), length);
+    }
     val(val&& b) noexcept { take(b); }
     val& operator=(const val& b) {
         if (on_heap() || b.on_heap()) return *this = val(b);
-        std::memcpy(payload, b.payload, sizeof payload);
-        length = b.length;
-        type = b.type;
+        copy_bytes(b);
         return *this;
     }
     val& operator=(val&& b) noexcept {
@@ -199,39 +200,35 @@ public:
     static val val_pow(const val& base, const val& exponent);
 
 private:
-    static constexpr u64 inline_size = 24;
+    static constexpr u64 inline_size = 19;
 
     // Only a text can be longer than the value itself.
     bool on_heap() const { return length > inline_size; }
-    const char* data() const { return on_heap() ? heap : payload; }
+    char* heap() const {
+        char* text;
+        std::memcpy(&text, payload, sizeof text);
+        return text;
+    }
+    const char* data() const { return on_heap() ? heap() : payload; }
     char* make_text(u16 n);
 
-    void copy_payload(const val& b) {
-        if (b.on_heap())
-            std::memcpy(heap = new char[length], b.heap, length);
-        else
-            std::memcpy(payload, b.payload, sizeof payload);
-    }
+    void copy_bytes(const val& b) { std::memcpy(static_cast<void*>(this), &b, sizeof b); }
     // Leaves a NULL behind, with its payload of zeros.
     void take(val& b) noexcept {
-        std::memcpy(payload, b.payload, sizeof payload);
-        std::memset(b.payload, 0, sizeof payload);
-        length = std::exchange(b.length, 0);
-        type = std::exchange(b.type, val_info());
+        copy_bytes(b);
+        b.copy_bytes(val());
     }
     void release() {
-        if (on_heap()) delete[] heap;
+        if (on_heap()) delete[] heap();
     }
 
-    union {
-        char payload[inline_size] = {};  // unused bytes are 0 in numbers
-        char* heap;
-    };
-    u16 length = 0;  // of a text
+    // A number, unused bytes being 0, a text or the address of a long one.
+    alignas(8) char payload[inline_size] = {};
     val_info type;
+    u16 length = 0;  // of a text
 };
 
-static_assert(sizeof(val) == 32);
+static_assert(sizeof(val) == 24);
 
 // How a value fits a column.
 enum class fit : u8 {

@@ -1,128 +1,189 @@
 #include "db/val_sort.h"
 
+#include <algorithm>
 #include <bit>
 #include <cmath>
 
-#include "algorithm/sort.h"
+#include "db/val_number.h"
 
 namespace vor::db::disk {
 
 namespace {
 
-// The leading bits of a value, in the order of order<val>: most comparisons end there, without a
-// look at the values, which lie scattered in memory.
+// A value as a sequence of numbers, in the order of order<val>. Most comparisons end with the first
+// one, without a look at the values, which lie scattered in memory.
 //
 //   3 bits kind | 61 bits value
-//
-// Two equal prefixes mean equal values when both say all of theirs (whole).
-struct prefix {
+struct digit {
     u64 bits;
-    bool whole;
+    bool more;  // others follow
 };
 
 constexpr u64 value_bits = 61;
 
-prefix of_kind(u64 kind, u64 value, bool whole) {
-    return {kind << value_bits | value, whole};
+digit of_kind(u64 kind, u64 value, bool more = false) {
+    return {kind << value_bits | value, more};
 }
 
-// NaN comes last, -0 counts as 0.
-prefix of_number(const val& v) {
+// The nearest double, then its last bits and how far the number is from it. NaN comes last, -0
+// counts as 0.
+digit of_number(const val& v, u64 place) {
+    constexpr u64 last_bits = 64 - value_bits, farthest = 1 << 11;
     constexpr double exact_integers = u64{1} << 53;
     const double d = double(val::val_x2dbl(v, false));
-    if (d != d) return of_kind(1, (u64{1} << value_bits) - 1, true);
+    if (d != d) return of_kind(1, (u64{1} << value_bits) - 1);
     const u64 bits = std::bit_cast<u64>(d + 0.0);
     const u64 ordered = bits >> 63 ? ~bits : bits | u64{1} << 63;
-    return of_kind(
-        1, ordered >> (64 - value_bits),
-        bits << value_bits == 0 && (v.info().is_float() || std::abs(d) < exact_integers));
+    const bool whole = v.info().is_float() || std::abs(d) < exact_integers;
+    if (place == 0) return of_kind(1, ordered >> last_bits, !whole || bits << value_bits != 0);
+    const wide off = whole ? 0 : integer_of(v) - static_cast<wide>(d);
+    return of_kind(1, (ordered & 7) * 2 * farthest + farthest + u64(off));
 }
 
-// The first seven bytes, which order as signed numbers. Missing ones look like 0x80.
-prefix of_text(const xstring_view& text) {
+// Seven bytes at a time, which order as signed numbers, and whether there are as many. Missing ones
+// look like 0x80.
+digit of_text(const xstring_view& text, u64 place) {
+    constexpr u64 step = 7;
+    const u64 left = text.length - place * step;
+    const char* const at = text.data + place * step;
     u64 bits = 0;
-    for (u64 i = 0; i < 7; ++i) bits = bits << 8 | (i < text.length ? u8(text.data[i]) ^ 0x80 : 0);
-    return of_kind(
-        2, bits, text.length == 0 || (text.length <= 7 && u8(text.data[text.length - 1]) != 0x80));
+    for (u64 i = 0; i < step; ++i) bits = bits << 8 | (i < left ? u8(at[i]) ^ 0x80 : 0);
+    return of_kind(2, bits << 4 | std::min(left, step + 1), left > step);
 }
 
-prefix of_datetime(const date_time& v) {
+digit of_datetime(const date_time& v, u64 place) {
     const u64 seconds = v.time.key() >> 32;
-    return of_kind(5, u64{v.date.key()} << 24 | seconds, v.time.nanosecond == 0);
+    return of_kind(5, place ? v.time.nanosecond : u64{v.date.key()} << 24 | seconds, !place);
 }
 
-prefix prefix_of(const val& v) {
+digit digit_of(const val& v, u64 place) {
     switch (v.info().type) {
         case kind_integer:
         case kind_float:
-            return of_number(v);
+            return of_number(v, place);
         case kind_string:
-            return of_text(v.text());
+            return of_text(v.text(), place);
         case kind_date:
-            return of_kind(3, date(v).key(), true);
+            return of_kind(3, date(v).key());
         case kind_time:
-            return of_kind(4, time(v).key(), true);
+            return of_kind(4, time(v).key());
         case kind_datetime:
-            return of_datetime(date_time(v));
+            return of_datetime(date_time(v), place);
         default:
-            return {0, true};
+            return {0, false};
     }
 }
 
 struct item {
     u64 bits;
-    u64 position : 63;
-    u64 whole : 1;
+    u64 row : 63;
+    u64 more : 1;
+
+    bool operator<(const item& b) const { return bits < b.bits; }
+    u8 byte(u64 i) const { return u8(bits >> 8 * i); }
+};
+
+class row_sorter {
+public:
+    // Equal rows stay as they stand at first.
+    row_sorter(const adt::vector<const val*>& cells, u64 rows, bool descending)
+        : cells(cells), keys(rows ? cells.size / rows : 0), flip(descending ? ~u64{0} : 0) {
+        items.reserve_exact(rows);
+        scratch.reserve_exact(rows);
+        items.size = rows;
+        for (u64 i = 0; i < rows; ++i) items[i].row = descending ? i : rows - 1 - i;
+    }
+
+    adt::vector<u64> first(u64 count, adt::vector<u64>* ends) {
+        count = std::min(count, items.size);
+        if (count) unsettled.push_back({0, items.size, 0, 0});
+        while (unsettled.size) settle(unsettled[--unsettled.size], count);
+        adt::vector<u64> positions;
+        positions.reserve_exact(count);
+        positions.size = count;
+        for (u64 i = 0; i < count; ++i) {
+            positions[i] = items[i].row;
+            if (ends && items[i].more) ends->push_back(i + 1);
+        }
+        return positions;
+    }
+
+private:
+    // Items that are equal before this digit of this key.
+    struct run {
+        u64 from, to;
+        u64 key, place;
+    };
+
+    // Puts them in order of the digit, as far as they are among the first count. Where that is the
+    // last word, the last of equal items keeps the mark that more follows.
+    void settle(const run r, u64 count) {
+        item* const first = items.data + r.from;
+        u64 n = r.to - r.from;
+        for (item* i = first; r.key < keys && i != first + n; ++i) {
+            const digit d = digit_of(*cells[i->row * keys + r.key], r.place);
+            i->bits = d.bits ^ flip;
+            i->more = d.more;
+        }
+        if (count < r.to) n = drop_behind(first, n, count - r.from);
+        sort(first, n);
+        for (u64 from = 0, to = 0; from < n && r.from + from < count; from = to) {
+            bool more = false;
+            for (; to < n && first[to].bits == first[from].bits; ++to) more |= first[to].more;
+            if (to - from == 1 || (!more && r.key + 1 >= keys))
+                first[to - 1].more = true;
+            else if (more)
+                unsettled.push_back({r.from + from, r.from + to, r.key, r.place + 1});
+            else
+                unsettled.push_back({r.from + from, r.from + to, r.key + 1, 0});
+        }
+    }
+
+    // Keeps the first count items and those equal to the last of them. Returns how many that are.
+    u64 drop_behind(item* run, u64 n, u64 count) {
+        item* const last = scratch.data + count - 1;
+        std::copy(run, run + n, scratch.data);
+        std::nth_element(scratch.data, last, scratch.data + n);
+        return std::remove_if(run, run + n, [=](const item& i) { return *last < i; }) - run;
+    }
+
+    // Byte by byte from the last one: for a million rows 50 ms less than comparing takes.
+    void sort(item* run, u64 n) {
+        if (n < 256) return std::stable_sort(run, run + n);
+        u64 ends[8][256] = {};
+        for (u64 i = 0; i < n; ++i)
+            for (u64 b = 0; b < 8; ++b) ++ends[b][run[i].byte(b)];
+        item* from = run;
+        item* to = scratch.data;
+        for (u64 b = 0; b < 8; ++b) {
+            if (ends[b][run->byte(b)] == n) continue;
+            u64 at = 0;
+            for (u64& end : ends[b]) at += std::exchange(end, at);
+            for (u64 i = 0; i < n; ++i) to[ends[b][from[i].byte(b)]++] = from[i];
+            std::swap(from, to);
+        }
+        if (from != run) std::copy(from, from + n, run);
+    }
+
+    const adt::vector<const val*>& cells;
+    const u64 keys;
+    const u64 flip;
+    adt::vector<item> items, scratch;
+    adt::vector<run> unsettled;
 };
 
 }  // namespace
 
-adt::vector<u64> ascending(const adt::vector<const val*>& cells, u64 rows) {
-    using algorithm::sort::cg::merge_sort;
-    const u64 keys = rows ? cells.size / rows : 0;
-    adt::vector<item> items, scratch;
-    items.reserve_exact(rows);
-    scratch.reserve_exact(rows);
-    for (u64 i = 0; i < rows; ++i) {
-        const prefix first = keys ? prefix_of(*cells[i * keys]) : prefix{0, true};
-        items.data[i] = {first.bits, i, first.whole};
-    }
-    merge_sort(items.data, rows, scratch.data,
-               [](const item& a, const item& b) { return a.bits < b.bits; });
-
-    const auto less = [&](const item& a, const item& b) {
-        for (u64 k = 0; k < keys; ++k) {
-            const i64 order =
-                adt::order<val>::cmp(*cells[a.position * keys + k], *cells[b.position * keys + k]);
-            if (order) return order < 0;
-        }
-        return false;
-    };
-    // Runs of equal prefixes are in reverse now; sorting turns equal rows round once more.
-    item* const end = items.data + rows;
-    for (item* run = items.data; run != end;) {
-        bool settled = keys < 2;
-        item* next = run;
-        for (; next != end && next->bits == run->bits; ++next) settled &= next->whole;
-        if (!settled && next - run > 1) {
-            std::reverse(run, next);
-            merge_sort(run, next - run, scratch.data, less);
-        }
-        run = next;
-    }
-
-    adt::vector<u64> positions;
-    positions.reserve_exact(rows);
-    positions.size = rows;
-    for (u64 i = 0; i < rows; ++i) positions[i] = items.data[i].position;
-    return positions;
+adt::vector<u64> sorted(const adt::vector<const val*>& cells, u64 rows, bool descending, u64 count,
+                        adt::vector<u64>* ends) {
+    return row_sorter(cells, rows, descending).first(count, ends);
 }
 
-adt::vector<u64> ascending(const adt::vector<val>& values) {
+adt::vector<u64> ascending(const adt::vector<val>& values, adt::vector<u64>* ends) {
     adt::vector<const val*> cells;
     cells.reserve_exact(values.size);
     for (const val& v : values) cells.push_back(&v);
-    return ascending(cells, values.size);
+    return sorted(cells, values.size, false, values.size, ends);
 }
 
 }  // namespace vor::db::disk

@@ -8,10 +8,13 @@
 namespace vor::db::disk {
 
 // cells holds the key values of each row, one behind the other. Returns the positions of the rows
-// in ascending order; rows with equal keys come in the reverse of their order.
-adt::vector<u64> ascending(const adt::vector<const val*>& cells, u64 rows);
+// in ascending order; rows with equal keys come in the reverse of their order. Descending is
+// exactly the reverse. With a count only the first ones, which takes little more than a look at
+// each row. ends receives, for each run of equal keys, the index behind its last row.
+adt::vector<u64> sorted(const adt::vector<const val*>& cells, u64 rows, bool descending = false,
+                        u64 count = ~u64{0}, adt::vector<u64>* ends = nullptr);
 
 // The same for the values themselves.
-adt::vector<u64> ascending(const adt::vector<val>& values);
+adt::vector<u64> ascending(const adt::vector<val>& values, adt::vector<u64>* ends = nullptr);
 
 }  // namespace vor::db::disk

@@ -25,11 +25,12 @@ inline dataset table(std::initializer_list<const char*> names,
                      std::initializer_list<std::initializer_list<val>> rows) {
     dataset out;
     for (const char* name : names) out.names.push_back(name);
+    out.resize(rows.size(), names.size());
+    u64 i = 0;
     for (const auto& values : rows) {
-        dataset::row line;
-        line.id = out.rows() + 1;
-        for (const val& v : values) line.values.push_back(v);
-        out.lines.push_back(line);
+        dataset::row& line = out.row_at(i);
+        line.id = ++i;
+        std::copy(values.begin(), values.end(), line.values.begin());
     }
     return out;
 }

@@ -41,10 +41,14 @@ u64 last_index_of(const dataset& set, const xstring_view& name) {
     return i ? i - 1 : dataset::npos;
 }
 
+u64 last_index_of(const dataset& set, const xstring_view& name, const xstring_view& written) {
+    const u64 column = last_index_of(set, name);
+    return column == dataset::npos ? last_index_of(set, written) : column;
+}
+
 const val* find_in(const row_scope& scope, const xstring_view& name, const xstring_view& written) {
     if (!scope.marked) {
-        u64 column = last_index_of(scope.set, name);
-        if (column == dataset::npos) column = last_index_of(scope.set, written);
+        const u64 column = last_index_of(scope.set, name, written);
         return column == dataset::npos ? nullptr : &scope.set.at(scope.row, column);
     }
     if (name.length == 0 || name.data[0] != '_') return nullptr;
@@ -56,9 +60,20 @@ const val* find_in(const row_scope& scope, const xstring_view& name, const xstri
 
 // ---- operators
 
+bool is_logic(col_op op) {
+    return op == col_op::lgc_and || op == col_op::lgc_or;
+}
+
+// Whether all are results of comparisons. A row for which one of them decides keeps it as it is.
+bool are_verdicts(const col& a) {
+    return std::all_of(a.values.begin(), a.values.end(), [](const val& v) {
+        return v.info() == disk::column_type<u8>::info && u8(v) <= 1;
+    });
+}
+
 // Without rows there is nothing to compute, and that is no failure.
 bool combine(col_op op, col& a, const col& b, const row_source& rows) {
-    if (a.rows() && b.rows()) return col::eval(op, a, b);
+    if (a.rows() && b.rows()) return col::eval(op, a, b, rows.each);
     if (rows.rows() == 0) {
         a.resize(0);
         return true;
@@ -89,21 +104,22 @@ bool eval_operators(const node& level, const row_source& rows, col& out) {
         const col_op op = operator_named({sign, u64(sign_end->end() - sign)});
         sign_start = nullptr;
         col operand;
+        if (rows.each && is_logic(op) && !are_verdicts(out)) return false;
         if (!eval(part, rows, operand) || !combine(op, out, operand, rows)) return false;
-        if ((op == col_op::lgc_and || op == col_op::lgc_or) && out.decided(op)) return true;
+        if (is_logic(op) && out.decided(op)) return true;
     }
     return true;
 }
 
-bool apply_sign(char sign, col& out) {
+bool apply_sign(char sign, col& out, bool each) {
     if (out.rows() == 0) return true;
     switch (sign) {
         case '!':
-            return col::eval(col_op::lgc_not, out);
+            return col::eval(col_op::lgc_not, out, each);
         case '~':
-            return col::eval(col_op::bit_not, out);
+            return col::eval(col_op::bit_not, out, each);
         case '-':
-            return col::eval(col_op::minus, out);
+            return col::eval(col_op::minus, out, each);
         default:
             return true;
     }
@@ -119,7 +135,7 @@ bool eval_unary(const node& unary, const row_source& rows, col& out) {
     }
     if (!eval(*at, rows, out)) return false;
     return std::all_of(signs.rbegin(), signs.rend(),
-                       [&out](char sign) { return apply_sign(sign, out); });
+                       [&](char sign) { return apply_sign(sign, out, rows.each); });
 }
 
 // ---- names and functions
@@ -134,7 +150,8 @@ bool eval_field(const node& field, const row_source& rows, col& out) {
         }
     }
     if (rows.set) {
-        const u64 column = column_of(*rows.set, name_node);
+        const u64 column = rows.each ? last_index_of(*rows.set, name, name_node.text())
+                                     : column_of(*rows.set, name_node);
         if (column == dataset::npos) return false;
         out.resize(rows.rows());
         for (u64 i = 0; i < rows.rows(); ++i) {
@@ -259,6 +276,13 @@ bool eval(const node& part, const row_source& rows, col& out) {
 
 bool eval_expr(const node& expr, const row_source& rows, col& out) {
     return eval(*expr.first(), rows, out);
+}
+
+bool calls_function(const node& part) {
+    if (part.type == r_fn_expr) return true;
+    for (const node& inner : children(part))
+        if (calls_function(inner)) return true;
+    return false;
 }
 
 xstring name_of_expr(const node& expr) {

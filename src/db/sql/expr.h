@@ -34,6 +34,9 @@ struct row_source {
     u64 to = 0;
 
     const row_scope* scope = nullptr;
+    // Every row of the set is to get what it would get as the only one. Where that can't be told,
+    // nothing is printed and the expression fails. Not for functions.
+    bool each = false;
 
     u64 rows() const { return set ? to - from : ids ? ids->size : 0; }
 };
@@ -41,6 +44,8 @@ struct row_source {
 // Every operator level of the grammar, from expr down. out is empty on entry. False: a name that
 // stands for nothing, or operands that don't go together.
 bool eval_expr(const node& expr, const row_source& rows, dataset::col& out);
+
+bool calls_function(const node& part);
 
 // The alias, or the text as it was written.
 xstring name_of_expr(const node& expr);

@@ -1,9 +1,12 @@
 // What follows a select: order, filters, groups, new values, other columns. All of it works on the
 // result set in place.
 
+#include <algorithm>
+
 #include "db/sql/expr.h"
 #include "db/sql/literals.h"
 #include "db/sql/sql.h"
+#include "db/sql/top_rows.h"
 #include "db/val_sort.h"
 
 namespace vor::db::sql {
@@ -24,15 +27,15 @@ bool columns_of(const dataset& set, const node& list, adt::vector<u64>& out) {
     return true;
 }
 
-bool eval_order(const node& order, dataset& set) {
+// Of the ordered rows only the first count stay, unless that is 0.
+bool eval_order(const node& order, dataset& set, u64 count) {
     if (has_literal(order, "rand")) {
         set.shuffle();
         return true;
     }
     adt::vector<u64> keys;
     if (!columns_of(set, order, keys)) return false;
-    set.order_by(keys);
-    if (has_literal(order, "desc")) set.reverse();
+    set.order_by(keys, has_literal(order, "desc"), count ? count : set.rows());
     return true;
 }
 
@@ -105,8 +108,7 @@ public:
     const u64* end() const { return rows.end(); }
     // Drops the others.
     bool apply() {
-        for (u64 i = 0; i < rows.size; ++i)
-            if (rows[i] != i) std::swap(set.row_at(i), set.row_at(rows[i]));
+        for (u64 i = 0; i < rows.size; ++i) set.row_at(i) = set.row_at(rows[i]);
         set.lines.size = rows.size;
         return true;
     }
@@ -118,6 +120,10 @@ private:
 
 enum class verdict { no, yes, failed };
 
+bool is_true(const val& v) {
+    return u64(val::val_x2u64(v, true)) == 1;
+}
+
 // The condition for one row. Columns of another row, if one is given, have a "_" in front.
 verdict test(const node& condition, const dataset& set, u64 row, const u64* other = nullptr) {
     const row_scope mine{set, row};
@@ -126,15 +132,27 @@ verdict test(const node& condition, const dataset& set, u64 row, const u64* othe
         .set = &set, .from = row, .to = row + 1, .scope = other ? &theirs : &mine};
     col result;
     if (!eval_expr(condition, rows, result)) return verdict::failed;
-    return u64(val::val_x2u64(result.val_at(0), true)) == 1 ? verdict::yes : verdict::no;
+    return is_true(result.val_at(0)) ? verdict::yes : verdict::no;
 }
 
+// A block of rows at once, which takes a quarter of the time, or where that doesn't work row by
+// row.
 bool eval_inner(const node& condition, dataset& set) {
+    constexpr u64 block_rows = 1024;
+    const bool in_blocks = !calls_function(condition);
     kept_rows kept(set);
-    for (u64 row = 0; row < set.rows(); ++row) {
-        const verdict v = test(condition, set, row);
-        if (v == verdict::failed) return false;
-        if (v == verdict::yes) kept.add(row);
+    for (u64 row = 0; row < set.rows();) {
+        const u64 from = row, to = std::min(from + block_rows, set.rows());
+        const row_source block{.set = &set, .from = from, .to = to, .each = true};
+        col results;
+        const bool done = in_blocks && eval_expr(condition, block, results);
+        for (; row < to; ++row) {
+            const verdict v = !done                                 ? test(condition, set, row)
+                              : is_true(results.val_at(row - from)) ? verdict::yes
+                                                                    : verdict::no;
+            if (v == verdict::failed) return false;
+            if (v == verdict::yes) kept.add(row);
+        }
     }
     return kept.apply();
 }
@@ -172,13 +190,19 @@ bool drop_repeated(dataset& set) {
     cells.reserve_exact(set.rows() * set.cols());
     for (const dataset::row& line : set.lines)
         for (const val& cell : line.values) cells.push_back(&cell);
-    const adt::vector<u64> sorted = disk::ascending(cells, set.rows());
+    adt::vector<u64> ends;
+    const adt::vector<u64> sorted = disk::sorted(cells, set.rows(), false, set.rows(), &ends);
 
     // Equal rows stand in the reverse of their order: each but the last has one before it.
     adt::vector<u8> repeated;
     repeated.resize(set.rows(), 0);
-    for (u64 i = 1; i < sorted.size; ++i)
-        repeated[sorted[i - 1]] = set.row_at(sorted[i - 1]).val_all_eq(set.row_at(sorted[i]));
+    u64 i = 0;
+    for (const u64 end : ends) {
+        const dataset::row& first = set.row_at(sorted[end - 1]);
+        const bool equal = first.val_all_eq(first);
+        for (; i < end - 1; ++i) repeated[sorted[i]] = equal;
+        i = end;
+    }
     kept_rows kept(set);
     for (u64 row = 0; row < set.rows(); ++row)
         if (!repeated[row]) kept.add(row);
@@ -238,11 +262,11 @@ bool sql::eval_filter(const node& filter, dataset& set) {
     }
 }
 
-bool sql::eval_dataset_post(const node& post, dataset& set) {
+bool sql::eval_dataset_post(const node& post, const node& select, dataset& set) {
     const node& operation = *post.first();
     switch (operation.type) {
         case r_order:
-            return eval_order(operation, set);
+            return eval_order(operation, set, first_behind(select, post));
         case r_filter:
             return eval_filter(*operation.first(), set);
         case r_group:

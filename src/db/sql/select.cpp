@@ -15,13 +15,6 @@ using col = dataset::col;
 
 namespace {
 
-bool calls_function(const node& part) {
-    if (part.type == r_fn_expr) return true;
-    for (const node& inner : children(part))
-        if (calls_function(inner)) return true;
-    return false;
-}
-
 // The names of the columns, when all expressions are nothing but that.
 bool are_columns(const node& exprs, const row_source& rows, disk::name_list& names) {
     if (!rows.table || rows.scope) return false;
@@ -112,7 +105,7 @@ bool sql::eval_select(const node& select, dataset& out, const row_scope* outer) 
                 done = eval_expand_v(part, out, outer);
                 break;
             case r_dataset_post:
-                done = eval_dataset_post(part, out);
+                done = eval_dataset_post(part, select, out);
                 break;
             case r_export:
                 done = eval_export(part, out);
@@ -138,7 +131,7 @@ bool sql::eval_select_one(const node& select_one, dataset& out, const row_scope*
     if (only_top) top.keep(ids);
     if (!select_exprs(exprs, rows, out)) return false;
     for (const node& part : children(select_one))
-        if (part.type == r_dataset_post && !eval_dataset_post(part, out)) return false;
+        if (part.type == r_dataset_post && !eval_dataset_post(part, select_one, out)) return false;
     return true;
 }
 

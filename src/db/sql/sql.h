@@ -73,7 +73,7 @@ private:
     bool eval_export(const node& clause, const dataset& set);
 
     // --- post.cpp: change a result set in place.
-    bool eval_dataset_post(const node& post, dataset& set);
+    bool eval_dataset_post(const node& post, const node& select, dataset& set);
     bool eval_filter(const node& filter, dataset& set);
     bool eval_exists_expr(const node& filter, dataset& set);
 

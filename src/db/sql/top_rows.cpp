@@ -11,32 +11,52 @@ using disk::id_list;
 using disk::op_type;
 using disk::val;
 
-top_rows::top_rows(const node& select_one, const disk::tab* table) : table(table) {
-    const node* posts[2] = {};
-    u64 given = 0;
-    for (const node& part : children(select_one))
-        if (part.type == r_dataset_post && given < 2) posts[given++] = part.first();
-    const auto [order, filter] = posts;
-    if (!table || given < 2 || order->type != r_order || filter->type != r_filter) return;
-    const node& range = *filter->first();
-    if (range.type != r_line_range_expr || *range.start != 'f' || has_literal(*order, "rand"))
-        return;
+namespace {
 
+// The k of "first k"; 0 for every other part of a select.
+u64 first_of(const node& part) {
+    const node* range = part.type == r_dataset_post ? part.first()->first() : nullptr;
+    if (!range || range->type != r_line_range_expr || *range->start != 'f') return 0;
+    const node* digits = child(*range, r_uint_dec);
+    return digits ? eval_count(*digits) : 1;
+}
+
+}  // namespace
+
+u64 first_behind(const node& select, const node& order) {
+    const node* before = nullptr;
+    for (const node& part : children(select)) {
+        if (part.type == r_igs) continue;
+        if (before == &order) return first_of(part);
+        before = &part;
+    }
+    return 0;
+}
+
+top_rows::top_rows(const node& select_one, const disk::tab* table) : table(table) {
+    const node* post = child(select_one, r_dataset_post);
+    if (!table || !post) return;
+    const node* where = child(select_one, r_where);
+    whole_table = !where || !child(*where, r_where_cond);
+    const node* order = child(*post, r_order);
+    if (!order) {
+        count = first_of(*post);
+        return;
+    }
+    if (has_literal(*order, "rand")) return;
     for (const node& part : children(*order)) {
         if (part.type != r_field_name) continue;
         keys.push_back(fot_name(part));
         if (!table->is_exists_field(keys[keys.size - 1])) return;
     }
     descending = has_literal(*order, "desc");
-    const node* where = child(select_one, r_where);
-    whole_table = !where || !child(*where, r_where_cond);
-    const node* digits = child(range, r_uint_dec);
-    count = digits ? eval_count(*digits) : 1;
+    count = first_behind(select_one, *post);
 }
 
 // All that are not behind the last of them: several rows can have its value.
 bool top_rows::find(id_list& out) const {
-    if (!whole_table || keys.size != 1) return false;
+    if (!whole_table || keys.size > 1) return false;
+    if (keys.size == 0) return table->find_range_id(op_type::first_k, val(count), {}, out);
     id_list best, last;
     adt::vector<val> value;
     const op_type extremes = descending ? op_type::max_k : op_type::min_k;
@@ -50,6 +70,10 @@ bool top_rows::find(id_list& out) const {
 
 void top_rows::keep(id_list& ids) const {
     if (ids.size <= count) return;
+    if (keys.size == 0) {
+        ids.size = count;
+        return;
+    }
     adt::vector<adt::vector<val>> columns;
     columns.resize(keys.size);
     for (u64 k = 0; k < keys.size; ++k) table->select_from_id(keys[k], ids, columns[k]);
@@ -58,9 +82,7 @@ void top_rows::keep(id_list& ids) const {
     for (u64 i = 0; i < ids.size; ++i)
         for (const adt::vector<val>& column : columns) cells.push_back(&column[i]);
 
-    adt::vector<u64> places = disk::ascending(cells, ids.size);
-    if (descending) std::reverse(places.begin(), places.end());
-    places.size = count;
+    adt::vector<u64> places = disk::sorted(cells, ids.size, descending, count);
     std::sort(places.begin(), places.end());
     for (u64 i = 0; i < count; ++i) ids[i] = ids[places[i]];
     ids.size = count;

@@ -1,5 +1,6 @@
-// The first rows in an order: "order by a, b desc first 10". Their keys alone tell which ones they
-// are, so that nobody reads and sorts whole rows of which all but ten are dropped again.
+// The first rows, in an order or without one: "order by a, b desc first 10", "first 10". Their keys
+// alone tell which ones they are, so that nobody reads and sorts whole rows of which all but ten
+// are dropped again.
 
 #pragma once
 
@@ -7,6 +8,10 @@
 #include "db/sql/tree.h"
 
 namespace vor::db::sql {
+
+// What the "first 10" behind an order leaves; 0 when something else stands there. order is one of
+// the parts of select.
+u64 first_behind(const node& select, const node& order);
 
 class top_rows {
 public:
@@ -17,8 +22,8 @@ public:
     // under their own names.
     bool is_asked() const { return count != 0; }
 
-    // Rows of the whole table that can be among them, as the index of the only key knows; ascending
-    // ids. False when there is a condition, or more than one key.
+    // Rows of the whole table that can be among them, as the index of the only key knows; in their
+    // order. False when there is a condition, or more than one key.
     bool find(disk::id_list& out) const;
 
     // Leaves those that the statement will show, in the order they had.
