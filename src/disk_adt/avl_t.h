@@ -9,8 +9,11 @@
 
 #pragma once
 
+#include <deque>
+
 #include "adt/order.h"
-#include "disk_adt/tree_core.h"
+#include "disk_adt/entry_sorter.h"
+#include "disk_adt/tree_cursor.h"
 
 namespace vor::disk_adt {
 
@@ -50,7 +53,58 @@ public:
         return finish(op) && node != no_node;
     }
 
+    // Puts fresh entries in place of all that these rows have. One walk: the nodes keep their
+    // places in the tree, and the entries between an old and a new place move on. False when the
+    // store can't write or there aren't as many fresh ones as old ones; nothing changes then.
+    bool exchange(const row_set& gone, entry_sorter<E>& fresh) {
+        operation op(store());
+        std::deque<i64> nodes;  // that the walk has passed and that wait for their entry
+        std::deque<E> entries;  // what follows in the new order and waits for its node
+        const auto settle = [&](u64 most) {
+            for (; most && !nodes.empty() && !entries.empty(); --most) {
+                put(nodes.front(), entries.front());
+                nodes.pop_front();
+                entries.pop_front();
+            }
+        };
+
+        u64 left = fresh.count();
+        E next;
+        if (left && !fresh.next(next)) return false;
+        const auto take_next = [&] {
+            entries.push_back(next);
+            return --left == 0 || fresh.next(next);
+        };
+        tree_cursor at(*this);
+        for (at.seek_first(); at.entry(); at.next()) {
+            E entry;
+            get_entry(at.entry(), entry);
+            while (left && adt::key_less(next, entry)) {
+                if (!take_next()) return false;
+            }
+            nodes.push_back(at.pos());
+            if (!gone.has(entry.row_id)) entries.push_back(entry);
+            settle(2);  // few: memory can be given back only between two steps
+        }
+        while (left) {
+            if (!take_next()) return false;
+        }
+        if (nodes.size() != entries.size()) return false;
+        while (!nodes.empty()) {
+            settle(1000);
+            store().ease();
+        }
+        return finish(op);
+    }
+
 private:
+    // Writes only what differs.
+    void put(i64 node, const E& entry) {
+        const bytes now(entry);
+        const u8* before = store().view(node) + layout_of<E>(sized).entry_at();
+        if (std::memcmp(before, now.data, sizeof now.data) != 0) overwrite(node, now.data);
+    }
+
     // An entry as it stands in the record.
     struct bytes {
         explicit bytes(const E& entry) { put_entry(data, entry); }

@@ -1,5 +1,8 @@
 #include "disk_adt/tree_core.h"
 
+#include <bit>
+
+#include "disk_adt/tree_cursor.h"
 #include "util/settings.h"
 
 namespace vor::disk_adt {
@@ -229,6 +232,43 @@ void tree_core::clear(i64 pos, u64& freed) {
     if (right != no_node) clear(right, freed);
     store_->free(pos);
     if (++freed % 1000 == 0) store_->ease();
+}
+
+bool tree_core::erase_rows(const row_set& gone) {
+    operation op(*store_);
+    adt::vector<i64> staying;
+    staying.reserve_exact(store_->slots());
+    tree_cursor at(*this);
+    for (at.seek_first(); at.entry(); at.next()) {
+        if (gone.has(get_field<u64>(at.entry(), 0))) {
+            store_->free(at.pos());
+        } else {
+            staying.push_back(at.pos());
+        }
+    }
+    store_->set_root(link(staying.data, staying.size, no_node));
+    return finish(op);
+}
+
+// Makes a balanced tree of nodes whose entries are in order, and returns its top: the lower middle
+// one, as in a tree that is built at once.
+i64 tree_core::link(const i64* nodes, u64 n, i64 parent) {
+    if (n == 0) return no_node;
+    const u64 before = (n - 1) / 2;
+    const u64 behind = n - 1 - before;
+    const i64 top = nodes[before];
+    const i64 left = link(nodes, before, top);
+    const i64 right = link(nodes + before + 1, behind, top);
+    if (std::bit_width(n) == 10) store_->ease();  // every thousand nodes
+
+    u8* node = store_->edit(top);
+    set_field(node, parent_at, parent);
+    set_field(node, left_at, left);
+    set_field(node, right_at, right);
+    if (layout_.sized) set_field(node, subtree_size_at, n);
+    const i8 balance = static_cast<i8>(std::bit_width(before) - std::bit_width(behind));
+    set_field(node, layout_.balance_at(), balance);
+    return top;
 }
 
 void tree_core::reload() {

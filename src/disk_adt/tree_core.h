@@ -11,6 +11,7 @@
 
 #include "disk_adt/node_layout.h"
 #include "disk_adt/node_store.h"
+#include "disk_adt/row_set.h"
 
 namespace vor::disk_adt {
 
@@ -28,6 +29,9 @@ public:
 
     // Takes all entries out. Later entries reuse the freed nodes, the old root's first.
     bool clear();
+
+    // Takes all entries of these rows out, in one walk that links the nodes that stay anew.
+    bool erase_rows(const row_set& gone);
 
     // Loads the upper levels as the settings ask. For a tree whose store got new files.
     void reload();
@@ -77,6 +81,7 @@ private:
     void del_last(i64 leaf);
     void fm_p_after_del(i64 pos, u64 side);
     void clear(i64 pos, u64& freed);
+    i64 link(const i64* nodes, u64 n, i64 parent);
     void traverse_cache_util_k(i64 pos, u16 level, u16 limit);
 
     u64 side_of(i64 parent, i64 child) const;  // the link that leads to the child

@@ -34,6 +34,10 @@ public:
         }
     }
 
+    void seek_first() {
+        seek([](const u8*) { return true; });
+    }
+
     // Goes to the entry that has i others before it. Row trees only, ascending only.
     void seek_rank(u64 i);
 

@@ -54,6 +54,45 @@ TEST(avl_t, a_given_sequence_gives_the_same_file) {
     EXPECT_EQ(tree.store().free_at(1), pos(0));
 }
 
+TEST(avl_t, many_rows_change_in_one_walk) {
+    using E = idx_rsv<i32>;
+    std::mt19937 random(1);
+    for (const u64 part : {1, 2, 7, 1000}) {
+        SCOPED_TRACE(part);
+        tree_files files;
+        avl_t<E, false> tree(files.open(avl_t<E, false>::rec_len), 2);
+        std::vector<E> expected;
+        adt::vector<u64> changed;
+        entry_sorter<E> fresh(16, files.dir / "sorted");
+        for (u64 id = 1; id <= 3000; ++id) {
+            E row{{id, static_cast<i32>(random() % 500)}};
+            ASSERT_TRUE(tree.insert(row));
+            if (id % part == 0) {
+                changed.push_back(id);
+                row.value = static_cast<i32>(random() % 900);
+                ASSERT_TRUE(fresh.add(row));
+            }
+            expected.push_back(row);
+        }
+        const auto expect_rows = [&] {
+            std::sort(expected.begin(), expected.end(), adt::key_less<E>);
+            tree_check check(tree);
+            EXPECT_TRUE(check.is_sound());
+            ASSERT_EQ(check.entries.size(), expected.size());
+            for (u64 i = 0; i < expected.size(); ++i) {
+                EXPECT_EQ(check.entries[i].row_id, expected[i].row_id);
+                EXPECT_EQ(check.entries[i].value, expected[i].value);
+            }
+        };
+        const row_set rows(changed);
+        EXPECT_TRUE(tree.exchange(rows, fresh));
+        expect_rows();
+        EXPECT_TRUE(tree.erase_rows(rows));
+        std::erase_if(expected, [&](const E& e) { return e.row_id % part == 0; });
+        expect_rows();
+    }
+}
+
 // Whether an entry is taken for one that is stored, {5, 42}: insert then refuses it, erase takes
 // the stored one out.
 template <class E, bool sized>

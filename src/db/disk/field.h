@@ -18,6 +18,7 @@
 #include "db/disk/row_order.h"
 #include "db/disk/tab_fd.h"
 #include "disk_adt/tree_reads.h"
+#include "util/settings.h"
 
 namespace vor::db::disk {
 
@@ -73,6 +74,16 @@ public:
     bool update(u64 id, const T& v);
     bool delete_by_id(u64 id);
 
+    // ---- Many rows, by ascending ids. Each tree is changed in its own order, so that neighbours
+    // are done together. On false, the unit around it must not be committed.
+
+    // In a column that allows repeats. value_of(pick.at, v) gives the new values, or false.
+    template <class source>
+    bool update_rows(const row_order& picked, source value_of);
+
+    // Passes over rows that aren't there.
+    bool delete_rows(const id_list& ids);
+
     // False when there is no such row; v is the type's default value then.
     bool select_by_id(u64 id, T& v) const;
 
@@ -100,7 +111,17 @@ public:
     }
 
 private:
+    // From one row in so many on, a walk over a whole tree is faster than a search for each row.
+    static constexpr u64 walk_to_update = 10;
+    static constexpr u64 walk_to_delete = 5;
+
+    using sorter = typename index<T>::sorter;
+    sorter in_value_order() const {
+        return sorter(util::external_sort_count, store().data_path() + ".new");
+    }
+
     u64 newest_id() const { return select(rows, size() - 1).row_id; }  // 0 on an empty column
+    void erase_from_index(const entry& row);
     bool erase(const entry& row);
     bool repair();
     adt::string::xstring column_path() const;
@@ -210,13 +231,70 @@ bool field<T>::delete_by_id(u64 id) {
     return select_by_id(id, row.value) && erase(row);
 }
 
+template <class T>
+template <class source>
+bool field<T>::update_rows(const row_order& picked, source value_of) {
+    id_list ids;
+    sorter before = in_value_order();
+    sorter after = in_value_order();
+    mem::idx_rsv<T> old, row;
+    for (const row_pick& pick : picked) {
+        old.row_id = row.row_id = pick.id;
+        if (!value_of(pick.at, row.value) || !select_by_id(pick.id, old.value)) return false;
+        if (std::memcmp(&old.value, &row.value, sizeof row.value) == 0) continue;
+        if (!rows.replace(row)) return false;
+        if (adt::order<T>::cmp(old.value, row.value) == 0) {  // 0.0 and -0.0
+            if (!idx->update_eq(old, row)) return false;
+            continue;
+        }
+        ids.push_back(pick.id);
+        if (!before.add(old) || !after.add(row)) return false;
+    }
+    if (disk_adt::row_set::fits(ids, size(), walk_to_update)) {
+        return idx->update_rows(disk_adt::row_set(ids), after);
+    }
+    for (u64 i = 0; i < ids.size; ++i) {
+        if (!before.next(old) || !idx->delete_eq(old)) return false;
+        if (!after.next(row) || !idx->insert(row)) return false;
+    }
+    return true;
+}
+
+template <class T>
+bool field<T>::delete_rows(const id_list& ids) {
+    if (disk_adt::row_set::fits(ids, size(), walk_to_delete)) {
+        const disk_adt::row_set gone(ids);
+        return idx->delete_rows(gone) && rows.erase_rows(gone);
+    }
+    sorter going = in_value_order();
+    mem::idx_rsv<T> row;
+    disk_adt::row_lookup by_id(rows);
+    for (const u64 id : ids) {
+        const u8* found = by_id.find(id);
+        if (!found) continue;
+        disk_adt::get_entry(found, row);
+        if (!going.add(row)) return false;
+    }
+    for (u64 i = 0; i < going.count(); ++i) {
+        if (!going.next(row)) return false;
+        erase_from_index(row);
+    }
+    for (const u64 id : ids) rows.erase({id, {}});
+    return true;
+}
+
 // A unique index finds an entry by its value alone. Should it hold another row's, that one stays.
 template <class T>
-bool field<T>::erase(const entry& row) {
+void field<T>::erase_from_index(const entry& row) {
     adt::vector<entry> found;
     if (!idx->is_unique() || (idx->select_eq(row.value, found) && found[0].row_id == row.row_id)) {
         idx->delete_eq(row);
     }
+}
+
+template <class T>
+bool field<T>::erase(const entry& row) {
+    erase_from_index(row);
     return rows.erase(row);
 }
 

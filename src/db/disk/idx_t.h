@@ -100,6 +100,14 @@ public:
 
     bool insert(const entry& e) override { return entries.insert({e}); }
     bool delete_eq(const entry& e) override { return entries.erase({e}); }
+    bool update_rows(const disk_adt::row_set& rows, typename index<T>::sorter& new_) override {
+        if constexpr (unique) {
+            return false;
+        } else {
+            return entries.exchange(rows, new_);
+        }
+    }
+    bool delete_rows(const disk_adt::row_set& rows) override { return entries.erase_rows(rows); }
     bool clear() override { return entries.clear(); }
 
     bool update_eq(const entry& old, const entry& new_) override {

@@ -9,10 +9,12 @@
 #include "adt/vector.h"
 #include "adt/xstring.h"
 #include "db/types.h"
+#include "disk_adt/entry_sorter.h"
 
 namespace vor::disk_adt {
 class node_store;
-}
+class row_set;
+}  // namespace vor::disk_adt
 
 namespace vor::db {
 
@@ -56,6 +58,12 @@ public:
 
     // Takes an entry out. False when it is not there. A unique index looks at the value alone.
     virtual bool delete_eq(const entry& e) = 0;
+
+    // The same for many rows, in one walk over the whole index. Only one with repeats can be
+    // updated like this: whether a unique one refuses a value depends on the order of the rows.
+    using sorter = disk_adt::entry_sorter<mem::idx_rsv<T>>;
+    virtual bool update_rows(const disk_adt::row_set& rows, sorter& new_) = 0;
+    virtual bool delete_rows(const disk_adt::row_set& rows) = 0;
 
     virtual bool clear() = 0;
 

@@ -60,9 +60,21 @@ struct tab_column_ops {
         return of(fd).update(id, static_cast<T>(v));
     }
 
-    static bool delete_by_id(tab_fd& fd, u64 id) {
+    static bool update_rows(tab_fd& fd, const row_order& rows, const dataset::col& values) {
         const guard lock(fd.lock);
-        return of(fd).delete_by_id(id);
+        return of(fd).update_rows(rows, [&](u64 at, T& v) {
+            val room;
+            const val* cell = as_column(values.val_at(at), fd.vi, room);
+            if (cell) v = static_cast<T>(*cell);
+            return cell != nullptr;
+        });
+    }
+
+    static bool delete_rows(tab_fd& fd, const adt::vector<u64>& ids) {
+        const guard lock(fd.lock);
+        if (ids.size != 1) return of(fd).delete_rows(ids);
+        of(fd).delete_by_id(ids[0]);
+        return true;
     }
 
     static bool reinsert(tab_fd& fd, u64 id, const val& v) {

@@ -12,12 +12,6 @@ namespace vor::db::disk {
 
 namespace {
 
-// The value as its column takes it: itself, or converted into room. Null when it doesn't fit.
-const val* as_column(const val& v, val_info type, val& room) {
-    if (v.info() == type) return &v;
-    return val_to_column(v, type, room) == fit::taken ? &room : nullptr;
-}
-
 bool insert_cell(tab_fd& column, const val& v) {
     val room;
     const val* cell = as_column(v, column.vi, room);
@@ -28,6 +22,20 @@ bool update_cell(tab_fd& column, u64 id, const val& v) {
     val room;
     const val* cell = as_column(v, column.vi, room);
     return cell && tab_tables::ubid_fd_fn_t[column.type](column, id, *cell);
+}
+
+// By ascending ids; of a row that is named twice, the last place.
+row_order in_order(const id_list& ids) {
+    row_order rows;
+    rows.reserve_exact(ids.size);
+    for (u64 i = ids.size; i--;) rows.push_back({ids[i], i});
+    const auto less = [](const row_pick& a, const row_pick& b) {
+        return a.id < b.id || (a.id == b.id && a.at > b.at);
+    };
+    std::sort(rows.begin(), rows.end(), less);
+    const auto same = [](const row_pick& a, const row_pick& b) { return a.id == b.id; };
+    rows.size = static_cast<u64>(std::unique(rows.begin(), rows.end(), same) - rows.begin());
+    return rows;
 }
 
 void take_back(tab_fd& column) {
@@ -69,7 +77,6 @@ bool tab::insert_into(const name_list& names, const adt::vector<val>& values) {
     return to.size == 0 || insert_rows(to, values) == 1;
 }
 
-// In the order of the rows, whatever the order of the ids: neighbours lie together in the trees.
 u64 tab::del(const id_list& picked) {
     if (!is_open()) return 0;
     id_list ids = picked;
@@ -78,7 +85,7 @@ u64 tab::del(const id_list& picked) {
     for (auto at = columns.begin(); at; at = columns.next(at)) {
         tab_fd& column = *at->value.second;
         unit.join(column);
-        for (const u64 id : ids) tab_tables::dbid_fd_fn_t[column.type](column, id);
+        if (!tab_tables::dbic_fd_fn_t[column.type](column, ids)) return 0;
     }
     return unit.commit() ? ids.size : 0;
 }
@@ -90,7 +97,14 @@ bool tab::update(const name_list& names, const adt::vector<dataset::col>& values
     if (!is_open() || names.size != values.size || !columns_at(names, to)) return false;
     commit_unit unit(owner);
     unit.join(to);
+    row_order rows;
+    if (ids.size > 1) rows = in_order(ids);
     for (u64 c = 0; c < to.size; ++c) {
+        if (rows.size && to[c]->field->allow_repeat) {
+            if (!tab_tables::ubic_fd_fn_t[to[c]->type](*to[c], rows, values[c])) return false;
+            continue;
+        }
+        // Whether a unique column takes a value depends on the order of the rows.
         for (u64 r = 0; r < ids.size; ++r)
             if (!update_cell(*to[c], ids[r], values[c].val_at(r))) return false;
     }

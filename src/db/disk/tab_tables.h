@@ -14,6 +14,7 @@
 
 #include "adt/vector.h"
 #include "adt/xstring.h"
+#include "db/dataset.h"
 #include "db/disk/column_builder.h"
 #include "db/disk/fd_opt.h"
 #include "db/disk/op_type.h"
@@ -30,6 +31,12 @@ namespace vor::db::disk {
 
 // Where the value for a place in the result goes.
 using cell_at = val& (*)(void* result, u64 at);
+
+// The value as its column takes it: itself, or converted into room. Null when it doesn't fit.
+inline const val* as_column(const val& v, val_info type, val& room) {
+    if (v.info() == type) return &v;
+    return val_to_column(v, type, room) == fit::taken ? &room : nullptr;
+}
 
 struct tab_tables {
     template <class fn>
@@ -70,7 +77,12 @@ struct tab_tables {
     static const table<bool(tab_fd& fd)> uins_fd_fn_t;
 
     static const table<bool(tab_fd& fd, u64 id, const val& v)> ubid_fd_fn_t;
-    static const table<bool(tab_fd& fd, u64 id)> dbid_fd_fn_t;
+
+    // Many rows, by ascending ids. When these answer false, the unit around must not be committed.
+    // Row pick.id gets value pick.at. Only in a column that allows repeats.
+    static const table<bool(tab_fd& fd, const row_order& rows, const dataset::col& values)>
+        ubic_fd_fn_t;
+    static const table<bool(tab_fd& fd, const adt::vector<u64>& ids)> dbic_fd_fn_t;
 
     // Puts a deleted row back under its old id.
     static const table<bool(tab_fd& fd, u64 id, const val& v)> rins_fd_fn_t;

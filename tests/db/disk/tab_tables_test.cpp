@@ -58,8 +58,10 @@ TEST(tab_tables, serve_every_type) {
         EXPECT_FALSE(tab_tables::ins_fd_fn_t[type](fd, val()));
         EXPECT_TRUE(tab_tables::ubid_fd_fn_t[type](fd, 1, value(4)));
         EXPECT_FALSE(tab_tables::ubid_fd_fn_t[type](fd, 1, value(2)));
-        EXPECT_TRUE(tab_tables::dbid_fd_fn_t[type](fd, 2));
-        EXPECT_FALSE(tab_tables::dbid_fd_fn_t[type](fd, 2));
+        vor::adt::vector<u64> gone;
+        gone.push_back(2);
+        EXPECT_TRUE(tab_tables::dbic_fd_fn_t[type](fd, gone));
+        EXPECT_EQ(tab_tables::size_fd_fn_t[type](fd), 2u);
         EXPECT_TRUE(tab_tables::rins_fd_fn_t[type](fd, 2, value(5)));
         EXPECT_EQ(tab_tables::size_fd_fn_t[type](fd), 3u);
         EXPECT_EQ(col.select(op_type::ge, value(2)), (ids{3, 1, 2}));
