@@ -98,7 +98,6 @@ void prompt_loop(int& sd, const char* address, const char* version) {
     xstring line;
     for (;;) {
         std::printf("%s:>", address);
-        std::fflush(stdout);
         if (lines.next(line) != shell::input::line || line == "exit") return;
         if (line.length == 0 || shell::run_command(line, version)) continue;
         try {

@@ -74,7 +74,7 @@ u64 width_of_client(const char* text, u64 length) {
     return width;
 }
 
-void print_table(const dataset& set, width_of_fn width_of, const char* tail) {
+void write_table(const dataset& set, width_of_fn width_of) {
     const u64 rows = set.rows(), cols = set.cols();
     vector<u64> widths;
     db::disk::text_room room;
@@ -86,10 +86,6 @@ void print_table(const dataset& set, width_of_fn width_of, const char* tail) {
             widths[c] = std::max(widths[c], width_of(text.data, text.length));
         }
     }
-
-    std::fflush(stdout);
-    char buffer[piece_length];
-    std::setvbuf(stdout, buffer, _IOFBF, sizeof buffer);
 
     xstring out("\n|-");
     for (u64 c = 0; c < cols; ++c) {
@@ -112,9 +108,14 @@ void print_table(const dataset& set, width_of_fn width_of, const char* tail) {
         }
         out.append("\n");
     }
-    out.append(tail);
     fast_printf(out);
+}
 
+void print_table(const dataset& set, width_of_fn width_of) {
+    std::fflush(stdout);
+    char buffer[piece_length];
+    std::setvbuf(stdout, buffer, _IOFBF, sizeof buffer);
+    write_table(set, width_of);
     std::fflush(stdout);
     std::setvbuf(stdout, nullptr, _IONBF, 0);
 }

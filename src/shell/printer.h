@@ -22,8 +22,10 @@ u64 width_of_local(const char* text, u64 length);
 // control character and one for a malformed byte, behind which it stops.
 u64 width_of_client(const char* text, u64 length);
 
-// The set must have at least one column. tail is written together with the table's end. Leaves
-// standard output unbuffered.
-void print_table(const db::disk::dataset& set, width_of_fn width_of, const char* tail = "");
+// To standard output. The set must have at least one column.
+void write_table(const db::disk::dataset& set, width_of_fn width_of);
+
+// The same at once. Leaves standard output unbuffered.
+void print_table(const db::disk::dataset& set, width_of_fn width_of);
 
 }  // namespace vor::shell

@@ -55,6 +55,7 @@ input line_reader::next(xstring& line) {
 }
 
 bool line_reader::wait() const {
+    std::fflush(stdout);
     sigset_t ends, before;
     sigemptyset(&ends);
     sigaddset(&ends, SIGINT);

@@ -11,7 +11,8 @@ namespace vor::shell {
 
 enum class input { line, end, interrupted };
 
-// Lines from standard input, without the line feed. The last one may do without it.
+// Lines from standard input, without the line feed. The last one may do without it. Standard output
+// is flushed before a wait for more.
 class line_reader {
 public:
     // With a flag that signal handlers set, there are no more lines as soon as one of them has run.

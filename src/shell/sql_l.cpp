@@ -62,23 +62,14 @@ void load_conf() {
         std::puts("load configuration failed");
 }
 
-constexpr char prompt[] = "qel_db_local:>";
-
-// The answer ends with the next prompt: behind a table standard output has no buffer, and a second
-// write would take longer than many a statement.
 void run_statement(db::sql::sql& engine, const adt::string::xstring& text, db::disk::dataset& set) {
     using clock = std::chrono::steady_clock;
     const auto start = clock::now();
     const bool done = engine.execute(text, set);
     const auto spent = std::chrono::duration_cast<std::chrono::microseconds>(clock::now() - start);
     const unsigned long long us = spent.count();
-    char end[96];
-    std::snprintf(end, sizeof end, "execute%s time: %llu us\n%s", done ? "" : " failed! and", us,
-                  prompt);
-    if (done && set.cols())
-        shell::print_table(set, shell::width_of_local, end);
-    else
-        std::fputs(end, stdout);
+    if (done && set.cols()) shell::write_table(set, shell::width_of_local);
+    std::printf("execute%s time: %llu us\n", done ? "" : " failed! and", us);
     set.clear();
 }
 
@@ -91,15 +82,11 @@ void prompt_loop(db::disk::db& database) {
     std::snprintf(version, sizeof version, "version: %s, author: %s, mail: %s, code: %s.\n",
                   util::local_shell_version, util::maker_team, util::maker_mail,
                   util::maker_author);
-    std::fputs(prompt, stdout);
     for (;;) {
-        std::fflush(stdout);
+        std::fputs("qel_db_local:>", stdout);
         if (lines.next(line) != shell::input::line || algorithm::str::starts_with(line, "exit"))
             return;
-        if (line.length == 0 || shell::run_command(line, version))
-            std::fputs(prompt, stdout);
-        else
-            run_statement(engine, line, set);
+        if (line.length && !shell::run_command(line, version)) run_statement(engine, line, set);
     }
 }
 

@@ -98,7 +98,7 @@ class LocalShellTest(unittest.TestCase):
         self.assertLess(sum('execute time' in line for line in shell.printed), 1000)
 
     def test_killed(self):
-        """What was acknowledged is there, in order, and at most the statement under way besides."""
+        """What was acknowledged is there, in order, and perhaps more of what had been typed."""
         total = 0
         self.run_session('create table t (a u32(), s string32(true))')
         for acknowledged in (1, 50, 700):
@@ -113,7 +113,7 @@ class LocalShellTest(unittest.TestCase):
             rows, last = re.search(r'\| (\d+) +\| (\d+) +\|\n', answer).groups()
             total = int(rows)
             self.assertEqual(rows, last)
-            self.assertIn(total, (done, done + 1))
+            self.assertGreaterEqual(total, done)
 
 
 if __name__ == '__main__':

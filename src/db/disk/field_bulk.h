@@ -21,7 +21,7 @@ public:
     field_builder(const adt::string::xstring& column, bool allow_repeat)
         : column(column), allow_repeat(allow_repeat), earlier(column + ".dt.new") {}
     ~field_builder() override {
-        if (!kept) column_files::remove_new(column);
+        if (whole) column_files::remove_new(column);
     }
 
     bool add(u64 row_id, const val& v) override {
@@ -49,12 +49,12 @@ public:
     u64 count() const { return earlier.size() / sizeof(entry) + latest.size; }
 
     bool build() override {
-        if (sound && try_build([&] { return write(); })) return true;
-        column_files::remove_new(column);
-        return false;
+        whole = sound && try_build([&] { return write(); });
+        if (!whole) column_files::remove_new(column);
+        return whole;
     }
 
-    void keep() override { kept = true; }
+    void keep() override { whole = false; }
 
 private:
     static constexpr u64 block = (256 << 10) / sizeof(entry);
@@ -89,7 +89,7 @@ private:
     adt::vector<entry> latest;
     disk_adt::spool earlier;  // whole blocks
     bool sound = true;
-    bool kept = false;
+    bool whole = false;  // the new files stand there and are ours
 };
 
 template <class T>

@@ -18,6 +18,7 @@
 #include "adt/vector.h"
 #include "adt/xstring.h"
 #include "db/dataset.h"
+#include "db/disk/column_builder.h"
 #include "db/disk/fd_opt.h"
 #include "db/disk/op_type.h"
 #include "db/types.h"
@@ -33,7 +34,6 @@ namespace vor::db::disk {
 using adt::string::xstring;
 
 class catalogue;
-class column_builder;
 class db;
 struct column_def;
 struct tab_fd;
@@ -99,6 +99,9 @@ public:
 
     // One row. False when it was refused.
     bool insert_into(const name_list& names, const adt::vector<val>& values);
+
+    // The first rows of a table, gathered beside it and put in at once.
+    class first_rows;
 
     // Row i of ids gets value i of each column; a shorter column repeats its last value. On false, a
     // unit that the caller has open must be dropped.
@@ -172,6 +175,10 @@ private:
     };
     std::unique_ptr<column_builder> builder_of(const tab_fd& column) const;
 
+    // Side by side: sorting and writing is most of a load. Answers how many were built before the
+    // first that failed.
+    static u64 build_all(const adt::vector<content>& contents);
+
     // Puts the new contents in place, all or none: all columns of the table, whose rows then have
     // the ids that were built, up to last_id. The journal is flushed before.
     bool install(adt::vector<content>& contents, u64 last_id);
@@ -210,6 +217,22 @@ private:
     std::unique_ptr<catalogue> meta;  // null when it couldn't be opened
     bool complete = true;             // every column of the catalogue is open
     bool registered = false;
+};
+
+// Its memory is bounded, and many rows take a fraction of the time that insert_rows needs. The
+// table's columns must stay as they are until it ends.
+class tab::first_rows {
+public:
+    // Like insert_rows, but a repeat in a unique column shows in install(), and the target must
+    // always be the same. Nobody else may gather rows for the table meanwhile.
+    u64 add(const tab& table, const row_target& to, const adt::vector<val>& values);
+
+    // All or none, while nobody else uses the database. False, too, when the table has had rows.
+    bool install(tab& table);
+
+private:
+    adt::vector<content> contents;
+    u64 rows = 0;
 };
 
 }  // namespace vor::db::disk

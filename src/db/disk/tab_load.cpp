@@ -1,4 +1,6 @@
-// Loads a CSV file in place of a table's content. One pass over the file fills a builder for each
+// Loads whole tables.
+//
+// A CSV file goes in place of a table's content. One pass over the file fills a builder for each
 // column and is the check as well; the live columns are touched only when all of it was good.
 
 #include <atomic>
@@ -71,14 +73,15 @@ bool read_rows(util::csv_rows& records, u64 width, const adt::vector<loaded>& co
     return next == got::end;
 }
 
-// Sorting and writing is most of a load, so the columns are built side by side.
-bool build_all(const adt::vector<loaded>& columns) {
-    std::vector<char> built(columns.size);
+}  // namespace
+
+u64 tab::build_all(const adt::vector<content>& contents) {
+    std::vector<char> built(contents.size);
     std::atomic<u64> taken = 0;
     const auto work = [&] {
-        for (u64 i; (i = taken++) < columns.size;) built[i] = columns[i].built->build();
+        for (u64 i; (i = taken++) < contents.size;) built[i] = contents[i].built->build();
     };
-    const u64 threads = std::min<u64>(columns.size, std::thread::hardware_concurrency());
+    const u64 threads = std::min<u64>(contents.size, std::thread::hardware_concurrency());
     std::vector<std::future<void>> others;
     try {
         while (others.size() + 1 < threads) others.push_back(std::async(std::launch::async, work));
@@ -87,15 +90,8 @@ bool build_all(const adt::vector<loaded>& columns) {
     }
     work();
     for (std::future<void>& other : others) other.get();
-
-    for (u64 i = 0; i < columns.size; ++i) {
-        if (!built[i])
-            return util::refuse("the column named %.*s insert failed.\n", columns[i].name);
-    }
-    return true;
+    return u64(std::find(built.begin(), built.end(), false) - built.begin());
 }
-
-}  // namespace
 
 bool tab::load_columns(const xstring& path, const xstring& separator, bool hex, bool big) {
     if (!is_open()) return false;
@@ -120,7 +116,34 @@ bool tab::load_columns(const xstring& path, const xstring& separator, bool hex, 
     u64 rows = 0;
     if (!read_rows(records, header.size, from, big, rows)) return false;
     if (rows == 0) return true;  // the old rows stay
-    return build_all(from) && install(contents, rows);
+    const u64 built = build_all(contents);
+    if (built < contents.size)
+        return util::refuse("the column named %.*s insert failed.\n", from[built].name);
+    return install(contents, rows);
+}
+
+u64 tab::first_rows::add(const tab& table, const row_target& to, const adt::vector<val>& values) {
+    if (rows == 0) {
+        contents.resize(0);
+        for (tab_fd* column : to) contents.push_back({column, table.builder_of(*column)});
+    }
+    for (u64 c = 0; c < to.size; ++c) {
+        if (contents[c].column != to[c]) return 0;
+    }
+    val cell;
+    for (u64 i = 0; i < values.size; ++i) {
+        const content& column = contents[i % to.size];
+        if (val_to_column(values[i], column.column->vi, cell) != fit::taken) return i / to.size;
+        rows += i % to.size == 0;
+        column.built->add(rows, cell);
+    }
+    return values.size / to.size;
+}
+
+bool tab::first_rows::install(tab& table) {
+    adt::vector<content> all(
+        std::move(contents));  // what isn't kept is removed before others go on
+    return rows && table.now_id() == 0 && build_all(all) == all.size && table.install(all, rows);
 }
 
 }  // namespace vor::db::disk

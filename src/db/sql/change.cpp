@@ -16,7 +16,8 @@ bool sql::eval_insert(const node& statement) {
     tab* table = table_of(statement);
     if (!table) return false;
     const node* select = child(statement, r_select);
-    return select ? insert_query(statement, *select, *table) : insert_values(statement, *table);
+    return select ? insert_query(statement, *select, *table)
+                  : insert_values(statement, *table, nullptr);
 }
 
 namespace {
@@ -24,7 +25,7 @@ namespace {
 // Rows on their way into a table, which takes many at once faster than one by one.
 class row_batch {
 public:
-    explicit row_batch(tab& table) : table(table) {}
+    explicit row_batch(tab& table, tab::first_rows* first = nullptr) : table(table), first(first) {}
 
     bool resolve(const disk::name_list& names) { return table.resolve(names, target); }
     bool is_resolved() const { return target.size != 0; }
@@ -45,16 +46,18 @@ public:
         for (u64 i = whole; i < values.size; ++i) begun.push_back(std::move(values[i]));
         values.size = whole;
         const u64 rows = whole / target.size;
-        const bool done = table.insert_rows(target, values) == rows;
+        const u64 taken =
+            first ? first->add(table, target, values) : table.insert_rows(target, values);
         values.size = whole = 0;
         for (val& v : begun) add(std::move(v));
-        return done;
+        return taken == rows;
     }
 
 private:
     static constexpr u64 most = 256;
 
     tab& table;
+    tab::first_rows* const first;
     tab::row_target target;
     adt::vector<val> values;
     u64 whole = 0;  // how many of them belong to rows that have ended
@@ -62,16 +65,17 @@ private:
 
 }  // namespace
 
-bool sql::insert_values(const node& statement, tab& table) {
+// What is gathered isn't in the table yet, so nothing may ask for its now_id() then.
+bool sql::insert_values(const node& statement, tab& table, tab::first_rows* first) {
     disk::name_list names;
-    row_batch rows(table);
+    row_batch rows(table, first);
     for (const node& part : children(statement)) {
         if (part.type == r_field_name) {
             names.push_back(fot_name(part));
         } else if (part.type == r_constant_expr) {
             // now_id() in the second row counts the first.
             if (!only(part, r_constant) && !rows.insert()) return false;
-            val value = eval_constant_expr(part, &table, nullptr);
+            val value = eval_constant_expr(part, first ? nullptr : &table, nullptr);
             if (value.is_null()) return false;
             rows.add(std::move(value));
         } else if (is_literal(part, ")")) {

@@ -5,8 +5,10 @@
 #include <cstring>
 #include <exception>
 #include <mutex>
+#include <shared_mutex>
 
 #include "db/disk/commit_unit.h"
+#include "db/sql/literals.h"
 #include "db/sql/statement_locks.h"
 #include "disk_adt/frame_pool.h"
 #include "util/process.h"
@@ -135,9 +137,12 @@ bool sql::dispatch(const node& statement, dataset& out) {
 namespace {
 
 constexpr u32 max_nested_scripts = 16;  // a script can run itself
+constexpr u64 many_rows = 256 << 10;    // bytes of inserts that are worth building new files for
+
+}  // namespace
 
 // One statement of a script, with the blanks and comments around it.
-struct script_part {
+struct sql::script_part {
     const char* start = nullptr;
     const node* tree = nullptr;  // null: no statement begins here
     const char* failure = nullptr;
@@ -149,7 +154,17 @@ struct script_part {
         failure = eval_err.pos ? eval_err.pos : at;
     }
     bool has_semicolon() const { return has_literal(group_of(*tree), ";"); }
+    const node& statement() const { return *group_of(*tree).first(); }
+
+    // The table's name in an insert of values, else null.
+    const node* filled() const {
+        const bool fills = tree && statement().type == r_insert && has_semicolon() &&
+                           !child(statement(), r_select);
+        return fills ? child(statement(), r_table_name) : nullptr;
+    }
 };
+
+namespace {
 
 void report(const char* what, u64 position, const xstring_view& text) {
     std::printf("%s at position: %d\n        ->%.*s\n", what, int(position), int(text.length),
@@ -162,6 +177,35 @@ xstring_view line_at(const char* at, const char* end) {
 }
 
 }  // namespace
+
+// Inserts into a table that has had no row yet: those from here on go in together, and now is what
+// follows them. False when they must run one by one, up to now: nothing has been changed. Between
+// the locks somebody else may insert rows, but not change columns or drop the table.
+bool sql::insert_first_rows(script_part& now, const char* end) {
+    const char* const start = now.start;
+    const node* name = now.filled();
+    if (!name || u64(end - start) < many_rows) return false;
+    const xstring_view written = name->text();
+    return guarded([&] {
+        const std::shared_lock columns_stay(tmt);
+        tab::first_rows rows;
+        tab* table;
+        {
+            const std::shared_lock using_database(database.lock);
+            table = database.tab_of(fot_name(*name));
+            if (!table) return false;
+            const std::unique_lock changing(table->lock);
+            if (table->now_id()) return false;
+            for (; name && name->text() == written; name = now.filled()) {
+                if (ending || !insert_values(now.statement(), *table, &rows)) return false;
+                now.parse(now.tree->end(), end);
+            }
+        }
+        if (u64(now.start - start) < many_rows) return false;
+        const std::unique_lock nobody_else(database.lock);
+        return rows.install(*table);
+    });
+}
 
 // "delete from t where id = 5;" begins with a whole statement that deletes every row. So a
 // statement without a ";" of its own runs only when another one, or nothing, follows it.
@@ -179,7 +223,14 @@ bool sql::exec_from_str(const xstring_view& script) {
     script_part* now = &parts[0];
     script_part* next = &parts[1];
     now->parse(script.data, end);
+    const char* one_by_one = script.data;  // up to here
     while (now->start != end) {
+        if (now->start >= one_by_one) {
+            const char* const start = now->start;
+            if (insert_first_rows(*now, end)) continue;
+            one_by_one = now->start;
+            if (now->start != start) now->parse(start, end);
+        }
         const char* failure = now->failure;
         bool broken = !now->tree;
         if (!broken) {

@@ -63,6 +63,8 @@ private:
     bool execute(const node& tree, dataset& out);
     bool run(const node& statement, access needs, dataset& out);
     bool dispatch(const node& statement, dataset& out);
+    struct script_part;
+    bool insert_first_rows(script_part& now, const char* end);
 
     // --- select.cpp. outer: the row that the enclosing statement looks at, or null.
     bool eval_select(const node& select, dataset& out, const row_scope* outer);
@@ -86,7 +88,7 @@ private:
     bool eval_update(const node& statement);
     bool eval_delete(const node& statement, bool in_atom_exec);
     bool eval_atom_exec(const node& statement);
-    bool insert_values(const node& statement, tab& table);
+    bool insert_values(const node& statement, tab& table, tab::first_rows* first);
     bool insert_query(const node& statement, const node& select, tab& table);
 
     // --- define.cpp

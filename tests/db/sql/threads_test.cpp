@@ -48,6 +48,33 @@ TEST(threads, insert_from_each_others_tables) {
     EXPECT_EQ(e.faults(), "");
 }
 
+// Long scripts into a new table: the rows of one go in together, the others' one by one behind
+// them. A row that a script can't insert is left out like everywhere.
+TEST(threads, fill_a_new_table_from_scripts) {
+    engine e;
+    constexpr int rows = 6000;
+    for (const bool broken : {false, true}) {
+        ASSERT_EQ(e.run("create table t (v i32(), s string64(true))"), "ok");
+        std::thread others[3];
+        for (int n = 0; n < 3; ++n) {
+            std::string script;
+            for (int i = 0; i < rows; ++i) {
+                script += "insert into t (v, s) values (" + std::to_string(i * 3 + n) +
+                          ", \"a text that makes the script longer " + std::to_string(i) + "\");\n";
+            }
+            if (broken) script += "insert into t (v, s) values (" + std::to_string(n) + ", \"\");";
+            const std::string file = std::to_string(n) + ".sql";
+            std::ofstream(file) << script;
+            others[n] = std::thread(
+                [&e, file] { EXPECT_TRUE(run(*e.database, ("exec \"" + file + '"').data())); });
+        }
+        for (std::thread& t : others) t.join();
+        EXPECT_EQ(e.run("rows_of t"), "rows: " + std::to_string(3 * rows));
+        EXPECT_EQ(e.faults(), "");
+        ASSERT_EQ(e.run("drop table t"), "ok");
+    }
+}
+
 // The database's files change places between two statements.
 TEST(threads, restore_beside_other_statements) {
     engine e;
