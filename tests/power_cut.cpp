@@ -31,7 +31,18 @@ namespace fs = std::filesystem;
 
 constexpr u64 sector = 512;
 
-enum class kind : u64 { write, cut, make, make_dir, remove_dir, remove, rename, exchange, sync, sync_all };
+enum class kind : u64 {
+    write,
+    cut,
+    make,
+    make_dir,
+    remove_dir,
+    remove,
+    rename,
+    exchange,
+    sync,
+    sync_all
+};
 
 struct event {
     kind what;
@@ -80,7 +91,8 @@ std::vector<event> events() {
     const u64 size = u64(lseek(log_fd, 0, SEEK_END));
     for (u64 at = 0; at < size;) {
         event e{};
-        if (pread(log_fd, static_cast<void*>(&e), head_len, off_t(at)) != ssize_t(head_len)) abort();
+        if (pread(log_fd, static_cast<void*>(&e), head_len, off_t(at)) != ssize_t(head_len))
+            abort();
         e.old.resize(e.old_len);
         at += head_len;
         if (pread(log_fd, e.old.data(), e.old_len, off_t(at)) != ssize_t(e.old_len)) abort();
@@ -109,11 +121,14 @@ void lose_bytes(const std::string& path, u64 file, const std::vector<event>& all
     u64 lo = first, hi = all.size();  // all before lo happened, nothing from hi on
     bool any = false;
     for (u64 i = first; i < all.size(); ++i) {
-        if (all[i].file != file || (all[i].what != kind::write && all[i].what != kind::cut)) continue;
+        if (all[i].file != file || (all[i].what != kind::write && all[i].what != kind::cut))
+            continue;
         any = true;
         if (all[i].what != kind::cut) continue;
-        if (i < names_kept) lo = i + 1;
-        else hi = std::min(hi, i);
+        if (i < names_kept)
+            lo = i + 1;
+        else
+            hi = std::min(hi, i);
     }
     if (!any) return;
     std::string now;
@@ -126,7 +141,9 @@ void lose_bytes(const std::string& path, u64 file, const std::vector<event>& all
         close(fd);
     }
     const u64 whole = random() % 2 ? hi : lo;
-    const auto moment = [&] { return mode == 3 ? lo + random() % (hi - lo + 1) : mode == 2 ? whole : lo; };
+    const auto moment = [&] {
+        return mode == 3 ? lo + random() % (hi - lo + 1) : mode == 2 ? whole : lo;
+    };
     std::map<u64, u64> moments;
     const u64 size_moment = moment();
     u64 size = now.size();
@@ -143,7 +160,8 @@ void lose_bytes(const std::string& path, u64 file, const std::vector<event>& all
                 const auto [m, fresh] = moments.try_emplace(at / sector, 0);
                 if (fresh) m->second = moment();
                 if (i >= std::min(hi, m->second)) {
-                    for (u64 b = at; b < end; ++b) now[b] = b - e.at < e.old.size() ? e.old[b - e.at] : 0;
+                    for (u64 b = at; b < end; ++b)
+                        now[b] = b - e.at < e.old.size() ? e.old[b - e.at] : 0;
                 }
                 at = end;
             }
@@ -171,15 +189,20 @@ void lose(const std::string& dir, u64 seed) {
             synced[e.file] = i;
             names = std::max(names, named[e.file]);
             for (u64 k = i; e.at && k-- > names;) {
-                if (is_name(all[k].what) && (is_in(all[k].from, e.from) || is_in(all[k].to, e.from)))
+                if (is_name(all[k].what) &&
+                    (is_in(all[k].from, e.from) || is_in(all[k].to, e.from)))
                     names = k + 1;
             }
         }
         if (e.what == kind::sync_all) names = everything = i;
-        if (e.what == kind::sync_all || (e.what == kind::sync && (strstr(e.from, "/qdb/meta.undo.log") || e.from == dir + "/meta.undo.log")))
+        if (e.what == kind::sync_all ||
+            (e.what == kind::sync &&
+             (strstr(e.from, "/qdb/meta.undo.log") || e.from == dir + "/meta.undo.log")))
             steps_at_sync = e.steps;
     }
-    const u64 kept = mode == 0 ? names : mode == 1 ? all.size() : names + random() % (all.size() - names + 1);
+    const u64 kept = mode == 0   ? names
+                     : mode == 1 ? all.size()
+                                 : names + random() % (all.size() - names + 1);
     for (u64 i = all.size(); i-- > kept;) {
         const event& e = all[i];
         int bad = 0;
@@ -203,7 +226,8 @@ void lose(const std::string& dir, u64 seed) {
         const std::string path = entry.path().string();
         const u64 file = inode(path.c_str());
         const auto s = synced.find(file);
-        lose_bytes(path, file, all, std::max(everything, s == synced.end() ? 0 : s->second), kept, mode, random);
+        lose_bytes(path, file, all, std::max(everything, s == synced.end() ? 0 : s->second), kept,
+                   mode, random);
     }
 }
 
@@ -244,7 +268,8 @@ void write(int fd, u64 at, u64 len) {
 
 void cut(const char* path, int fd, u64 len) {
     if (log_fd < 0) return;
-    const int in = __real_open(path ? path : ("/proc/self/fd/" + std::to_string(fd)).c_str(), O_RDONLY);
+    const int in =
+        __real_open(path ? path : ("/proc/self/fd/" + std::to_string(fd)).c_str(), O_RDONLY);
     struct stat s;
     if (in < 0 || fstat(in, &s) != 0) return;
     event e{kind::cut};
@@ -255,9 +280,15 @@ void cut(const char* path, int fd, u64 len) {
     if (e.old_size != len) note(e);
 }
 
-void made(const char* path) { note_names(kind::make, path); }
-void made_dir(const char* path) { note_names(kind::make_dir, path); }
-void removed_dir(const char* path) { note_names(kind::remove_dir, path); }
+void made(const char* path) {
+    note_names(kind::make, path);
+}
+void made_dir(const char* path) {
+    note_names(kind::make_dir, path);
+}
+void removed_dir(const char* path) {
+    note_names(kind::remove_dir, path);
+}
 
 void keep(const char* path) {
     if (log_fd < 0) return;
@@ -275,9 +306,15 @@ static void note_gone(kind what, const char* from, const char* to) {
     e.len = gone;
     note(e);
 }
-void removed(const char* path) { note_gone(kind::remove, path, ""); }
-void renamed(const char* from, const char* to) { note_gone(kind::rename, from, to); }
-void exchanged(const char* from, const char* to) { note_names(kind::exchange, from, to); }
+void removed(const char* path) {
+    note_gone(kind::remove, path, "");
+}
+void renamed(const char* from, const char* to) {
+    note_gone(kind::rename, from, to);
+}
+void exchanged(const char* from, const char* to) {
+    note_names(kind::exchange, from, to);
+}
 
 void synced(int fd, bool all) {
     if (log_fd < 0) return;
@@ -287,7 +324,8 @@ void synced(int fd, bool all) {
     e.file = s.st_ino;
     e.steps = finished_steps();
     e.at = S_ISDIR(s.st_mode);
-    const ssize_t n = readlink(("/proc/self/fd/" + std::to_string(fd)).c_str(), e.from, sizeof e.from - 1);
+    const ssize_t n =
+        readlink(("/proc/self/fd/" + std::to_string(fd)).c_str(), e.from, sizeof e.from - 1);
     e.from[std::max<ssize_t>(n, 0)] = 0;
     note(e);
 }

@@ -40,8 +40,8 @@ class rec_store;
 
 class journal {
 public:
-    static constexpr u64 begin = 293;         // offset of the first unit
-    static constexpr u64 limit = 64ul << 20;  // longer than this, it should be flushed
+    static constexpr u64 begin = 293;            // offset of the first unit
+    static constexpr u64 limit = 64ul << 20;     // longer than this, it should be flushed
     static constexpr u64 low_limit = 4ul << 20;  // the same without a write cache
 
     journal() = default;

@@ -14,7 +14,9 @@ constexpr u64 slot_len = sizeof(i64);
 
 node_store::node_store(journal& log, const xstring& data_path, const xstring& free_path,
                        u64 rec_len)
-    : log(log), records(log, data_path, rec_len, ~u64{0}), slots_left(log, free_path, slot_len, 0) {}
+    : log(log),
+      records(log, data_path, rec_len, ~u64{0}),
+      slots_left(log, free_path, slot_len, 0) {}
 
 // ---- Opening and closing
 

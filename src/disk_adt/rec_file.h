@@ -1,6 +1,6 @@
 // One open file, read and written at given places. Every file of a database goes through here, and
-// nothing is buffered on the way: what write() took survives the end of the process. A power cut can
-// undo any part of what was written since the last sync().
+// nothing is buffered on the way: what write() took survives the end of the process. A power cut
+// can undo any part of what was written since the last sync().
 
 #pragma once
 

@@ -15,9 +15,9 @@ void open_standard_streams();
 // (disk_adt/frame_pool.h), the rest for statements and their results.
 u64 usable_memory();
 
-// Keeps an eighth of the usable memory when it is given back: the next statement needs as much again,
-// and fresh pages from the kernel cost more than most statements. Threads that share an arena wait
-// for each other in every allocation.
+// Keeps an eighth of the usable memory when it is given back: the next statement needs as much
+// again, and fresh pages from the kernel cost more than most statements. Threads that share an
+// arena wait for each other in every allocation.
 void keep_freed_memory(int arenas = 1);
 
 // After a large statement: gives the system what lies free between memory that is in use.

@@ -172,9 +172,11 @@ TEST_P(store_kill, a_power_cut_leaves_whole_steps) {
             database db(dir);
             bool found = false;
             const state now = db.is_open() ? db.now() : state();
-            for (u64 k = least; k <= std::min(done + 1, steps); ++k) found = found || now == after[k];
+            for (u64 k = least; k <= std::min(done + 1, steps); ++k)
+                found = found || now == after[k];
             if (!found && failed++ < 5)
-                printf("n %lu seed %lu steps %lu..%lu open %d\n", n, seed, least, done, db.is_open());
+                printf("n %lu seed %lu steps %lu..%lu open %d\n", n, seed, least, done,
+                       db.is_open());
         }
     }
     printf("%lu cuts, %lu failures\n", cuts, failed);

@@ -249,8 +249,7 @@ void catalogue::change::leave_to_repair() {
 
 bool catalogue::change::finish() {
     const auto synced = [&] { return owner.meta.sync() && sync_files(owner.dir, "/"); };
-    if (slot != none &&
-        !((!lasts || synced()) && owner.disarm() && (!lasts || owner.log.sync())))
+    if (slot != none && !((!lasts || synced()) && owner.disarm() && (!lasts || owner.log.sync())))
         leave_to_repair();
     slot = none;
     return !owner.half_way;

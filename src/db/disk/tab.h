@@ -103,8 +103,8 @@ public:
     // The first rows of a table, gathered beside it and put in at once.
     class first_rows;
 
-    // Row i of ids gets value i of each column; a shorter column repeats its last value. On false, a
-    // unit that the caller has open must be dropped.
+    // Row i of ids gets value i of each column; a shorter column repeats its last value. On false,
+    // a unit that the caller has open must be dropped.
     bool update(const name_list& names, const adt::vector<dataset::col>& values,
                 const id_list& ids);
 
@@ -115,8 +115,8 @@ public:
     // Removes all rows at once; the next row gets row id 1. Closes and reopens the columns' files.
     bool truncate();
 
-    // ---- Taking finished changes back, newest first, for callers without a commit unit around all of
-    // them (tab_undo.cpp).
+    // ---- Taking finished changes back, newest first, for callers without a commit unit around all
+    // of them (tab_undo.cpp).
 
     // Takes the newest n rows out. False when there were fewer.
     bool undo_insert(u64 n);

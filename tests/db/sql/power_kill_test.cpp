@@ -1,5 +1,5 @@
-// A power cut costs the last statements at most: what is left is what was there after an earlier one,
-// no older than the journal's last sync.
+// A power cut costs the last statements at most: what is left is what was there after an earlier
+// one, no older than the journal's last sync.
 
 #include "disk_adt/frame_pool.h"
 #include "engine.h"
@@ -59,7 +59,8 @@ void run(engine& e, const std::string& statement) {
         EXPECT_TRUE(e.database->flush_journal());
     } else if (statement == "many") {
         std::string rows;
-        for (int i = 20; i < 420; ++i) rows += (i > 20 ? ", (" : "(") + std::to_string(i * 7 % 400 + 20) + ", \"many\")";
+        for (int i = 20; i < 420; ++i)
+            rows += (i > 20 ? ", (" : "(") + std::to_string(i * 7 % 400 + 20) + ", \"many\")";
         EXPECT_EQ(e.run("insert into t (a, s) values " + rows), "ok");
     } else {
         EXPECT_EQ(e.run(statement).substr(0, 7) == "refused", false) << statement;
@@ -115,7 +116,11 @@ TEST_P(power_cut, costs_the_last_statements_at_most) {
             const u64 done = finished_steps(), least = synced_steps();  // the next one resets them
             ++cuts;
             // Repair may be cut as well.
-            if (n % 3 == 0) cut_power_at(seed % 29 + 1, dir, seed + 1, [&] { e.open(); _exit(0); });
+            if (n % 3 == 0)
+                cut_power_at(seed % 29 + 1, dir, seed + 1, [&] {
+                    e.open();
+                    _exit(0);
+                });
             testing::internal::CaptureStdout();
             e.open();
             std::string now = e.database->is_open() ? state(e) : "not open";
@@ -127,9 +132,11 @@ TEST_P(power_cut, costs_the_last_statements_at_most) {
             if (!found || faults != "") {
                 ++failed;
                 if (!where[done < std::size(statements) ? statements[done] : "end"]++ || only)
-                    printf("n %lu seed %lu steps %lu..%lu (%s): %.600s\nfaults %.300s\nsaid %.300s\n", n,
-                           seed, least, done, done < std::size(statements) ? statements[done] : "end",
-                           now.c_str(), faults.c_str(), said.c_str());
+                    printf(
+                        "n %lu seed %lu steps %lu..%lu (%s): %.600s\nfaults %.300s\nsaid %.300s\n",
+                        n, seed, least, done,
+                        done < std::size(statements) ? statements[done] : "end", now.c_str(),
+                        faults.c_str(), said.c_str());
             }
         }
         if (only) break;
