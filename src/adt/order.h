@@ -11,9 +11,9 @@
 #include <functional>
 #include <type_traits>
 
+#include "adt/compare.h"
 #include "adt/types.h"
 #include "adt/xstring.h"
-#include "algorithm/compare.h"
 
 namespace vor::adt {
 

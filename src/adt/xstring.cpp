@@ -2,7 +2,7 @@
 
 #include <charconv>
 
-#include "algorithm/find.h"
+#include "adt/find.h"
 
 namespace vor::adt::string {
 

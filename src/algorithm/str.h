@@ -3,10 +3,10 @@
 
 #pragma once
 
+#include "adt/compare.h"
+#include "adt/find.h"
 #include "adt/types.h"
 #include "adt/xstring.h"
-#include "algorithm/compare.h"
-#include "algorithm/find.h"
 
 namespace vor::algorithm::str {
 

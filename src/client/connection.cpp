@@ -11,7 +11,7 @@
 #include <cstdio>
 #include <cstring>
 
-#include "server/wire.h"
+#include "db/wire.h"
 
 namespace vor::client {
 

@@ -1,4 +1,4 @@
-// What the network shell and the client library do with their connection. server/wire.h has the
+// What the network shell and the client library do with their connection. db/wire.h has the
 // frames.
 //
 // Each keeps the number of its socket and the buffer that it receives into; -1 is no socket, and

@@ -12,7 +12,7 @@
 
 #include "client/connection.h"
 #include "db/dataset.h"
-#include "server/wire.h"
+#include "db/wire.h"
 #include "shell/printer.h"
 #include "shell/prompt.h"
 #include "util/process.h"

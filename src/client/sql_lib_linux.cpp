@@ -13,7 +13,7 @@
 
 #include "client/connection.h"
 #include "db/dataset.h"
-#include "server/wire.h"
+#include "db/wire.h"
 #include "shell/printer.h"
 
 using vor::adt::string::xstring;

@@ -9,10 +9,10 @@
 #include <iterator>
 #include <type_traits>
 
+#include "adt/compare.h"
 #include "adt/order.h"
 #include "adt/types.h"
 #include "adt/xstring.h"
-#include "algorithm/compare.h"
 #include "db/date.h"
 
 namespace vor::db::disk {

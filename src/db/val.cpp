@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "algorithm/compare.h"
+#include "adt/compare.h"
 #include "db/val_number.h"
 
 namespace vor::db::disk {

@@ -4,7 +4,7 @@
 #include <new>
 
 #include "algorithm/hash.h"
-#include "server/wire.h"
+#include "db/wire.h"
 
 namespace vor {
 

@@ -1,4 +1,4 @@
-// A client's session: its frames (server/wire.h) are collected, its login is checked and its
+// A client's session: its frames (db/wire.h) are collected, its login is checked and its
 // statements run.
 //
 //   sql_s_parser          begins a frame  \  both add to the session's sql_packet

@@ -1,6 +1,6 @@
 """A server that answers from a table, so that a test decides every byte and when it comes.
 
-Answers are built from the protocol alone: src/server/wire.h says how the bytes lie, and
+Answers are built from the protocol alone: src/db/wire.h says how the bytes lie, and
 src/db/dataset_wire.cpp those of a result set.
 """
 

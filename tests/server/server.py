@@ -1,6 +1,6 @@
 """Starts the real server in a directory of its own, and talks to it as any client could.
 
-The client is written from the protocol alone: src/server/wire.h says how the bytes lie.
+The client is written from the protocol alone: src/db/wire.h says how the bytes lie.
 """
 
 import os

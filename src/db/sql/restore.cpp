@@ -8,7 +8,7 @@
 #include <cstdio>
 #include <mutex>
 
-#include "algorithm/find.h"
+#include "adt/find.h"
 #include "algorithm/str.h"
 #include "db/disk/column_files.h"
 #include "db/disk/commit_unit.h"

@@ -91,8 +91,9 @@ protected:
         }
         dataset saved;
         EXPECT_EQ(table->update_for_trans(words("a b"), values, ids, saved), fits);
-        if (!fits) return;
-        if (below(3)) {
+        if (!fits) {
+            only_a_drop_mends = true;
+        } else if (below(3)) {
             now = after;
         } else {
             EXPECT_TRUE(table->undo_update(saved));
@@ -127,6 +128,7 @@ protected:
     std::optional<db> base{dir / "qdb"};
     tab* table = make_table(*base, "t", "a i32 b i32! c i32");
     model now;
+    bool only_a_drop_mends = false;  // a refused update left its unit half done
 };
 
 TEST_F(table_model, holds_what_a_plain_map_holds) {
@@ -135,8 +137,9 @@ TEST_F(table_model, holds_what_a_plain_map_holds) {
         const model before = now;
         {
             commit_unit unit(*base);
-            for (int n = below(4); n >= 0; --n) change_something();
-            if (below(5)) {
+            only_a_drop_mends = false;
+            for (int n = below(4); n >= 0 && !only_a_drop_mends; --n) change_something();
+            if (!only_a_drop_mends && below(5)) {
                 EXPECT_TRUE(unit.commit());
             } else {
                 now = before;  // the unit ends without a commit

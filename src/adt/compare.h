@@ -1,7 +1,5 @@
 // The order of byte strings, the one that every text key of the system is kept in: bytes as signed
 // 8-bit numbers (0x80 to 0xFF before 0x00 to 0x7F), a proper prefix before the longer text.
-//
-// Lowest layer, together with find.h: the containers include both.
 
 #pragma once
 
