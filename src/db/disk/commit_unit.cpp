@@ -1,7 +1,7 @@
 #include "db/disk/commit_unit.h"
 
 #include "db/disk/db.h"
-#include "db/disk/tab_tables.h"
+#include "db/disk/tab_fd.h"
 #include "disk_adt/journal.h"
 #include "disk_adt/node_store.h"
 
@@ -29,7 +29,7 @@ struct commit_unit::work {
 
     void join(tab_fd& column) {
         if (column.unit == this) return;
-        const auto [rows_of, idx] = tab_tables::stores_fd_fn_t[column.type](column);
+        const auto [rows_of, idx] = column.files();
         for (disk_adt::node_store* store : {rows_of, idx}) {
             if (!store) continue;
             stores.push_back(store);

@@ -118,8 +118,7 @@ void db::open_tables() {
         if (tables.find(slot.name)) continue;
         auto table = std::make_unique<tab>(*this, slot.name);
         table->registered = true;
-        tables.insert(slot.name, table.get());
-        table.release();
+        tables.insert_or_assign(slot.name) = std::move(table);
     }
 }
 
@@ -131,14 +130,14 @@ void db::close() {
 void db::close_tables() {
     if (!meta) return;
     if (commit_unit::settle(*this)) flush_journal();
-    for (auto at = tables.begin(); at; at = tables.erase(at)) delete at->value.second;
+    tables.clear();
     (void)log->close();  // what it couldn't write out stays in it for the next opening
     meta.reset();
 }
 
 tab* db::tab_of(const xstring& name) const {
     const auto at = tables.find(name);
-    return at ? at->value.second : nullptr;
+    return at ? at->value.second.get() : nullptr;
 }
 
 bool db::is_exists_tab(const xstring& name) const {
@@ -164,14 +163,13 @@ bool db::insert_tab(std::unique_ptr<tab> table) {
     if (!commit_unit::settle(*this)) return false;
     catalogue::change change(*meta, catalogue::op::make, table->name());
     if (!change || !meta->write(change.slot, table->name(), nullptr)) return false;
-    tables.insert(table->name(), table.get());
-    if (!change.finish()) {
-        tables.erase(table->name());
-        return false;
-    }
-    table->registered = true;
-    table.release();
-    return true;
+    tab& made = *table;
+    const xstring name = made.name();
+    tables.insert_or_assign(name) = std::move(table);
+    made.registered = change.finish();
+    if (made.registered) return true;
+    tables.erase(name);
+    return false;
 }
 
 bool db::drop_tab(const xstring& name) {
@@ -179,10 +177,8 @@ bool db::drop_tab(const xstring& name) {
     if (!table || !commit_unit::settle(*this) || !flush_journal()) return false;
     catalogue::change change(*meta, catalogue::op::drop, name);
     if (!change || !meta->clear(change.slot)) return false;
-    tables.erase(name);
     table->registered = false;
-    delete table;  // with its directory
-    return true;
+    return tables.erase(name);  // with its directory
 }
 
 bool db::truncate_tab(const xstring& name) {

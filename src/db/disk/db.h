@@ -90,7 +90,7 @@ private:
     bool swap_directories(const xstring& other) const;
 
     xstring dir;
-    adt::map<xstring, tab*> tables;
+    adt::map<xstring, std::unique_ptr<tab>> tables;
     std::unique_ptr<catalogue> meta;  // null while the database is closed
     std::unique_ptr<disk_adt::journal> log;
     disk_adt::rec_file guard;  // its lock keeps other processes out

@@ -16,7 +16,9 @@
 #include "db/disk/fd_opt.h"
 #include "db/disk/idx_t.h"
 #include "db/disk/row_order.h"
+#include "db/disk/row_positions.h"
 #include "db/disk/tab_fd.h"
+#include "db/val.h"
 #include "disk_adt/tree_reads.h"
 #include "util/settings.h"
 
@@ -92,23 +94,24 @@ public:
     template <class sink>
     u64 select_by_id_continous(const row_order& wanted, sink put) const;
 
-    // ---- The ids of rows by position. Positions count the rows from 1 in the order of their ids.
+    // ---- The ids of rows that fulfil a condition
 
-    // Positions a to b, as far as there are any. False, with out untouched, when there are none.
-    bool select_range(u64 a, u64 b, id_list& out) const;
+    // What any code of op_type.h selects. False when nothing is found, except for the first or last
+    // k rows of an empty column.
+    bool select(op_type op, const val& a, const val& b, id_list& out) const;
 
+    // By position: from 1, in the order of the ids.
     bool select_nth(u64 n, id_list& out) const { return select_range(n, n, out); }
-    bool select_first(id_list& out) const { return select_range(1, 1, out); }
-    bool select_last(id_list& out) const { return select_range(size(), size(), out); }
-    bool select_all(id_list& out) const { return select_range(1, size(), out); }
-
-    // The first or last k rows, or all there are. Unlike the others true on an empty column.
+    bool select_first(id_list& out) const { return select_at(op_type::first, 0, 0, out); }
+    bool select_last(id_list& out) const { return select_at(op_type::last, 0, 0, out); }
+    bool select_all(id_list& out) const { return select_at(op_type::all, 0, 0, out); }
+    bool select_range(u64 a, u64 b, id_list& out) const {
+        return select_at(op_type::range, a, b, out);
+    }
     bool select_first_k(u64 k, id_list& out) const {
-        return k && (size() == 0 || select_range(1, k, out));
+        return select_at(op_type::first_k, k, 0, out);
     }
-    bool select_last_k(u64 k, id_list& out) const {
-        return k && (size() == 0 || select_range(size() - std::min(k, size()) + 1, size(), out));
-    }
+    bool select_last_k(u64 k, id_list& out) const { return select_at(op_type::last_k, k, 0, out); }
 
 private:
     // From one row in so many on, a walk over a whole tree is faster than a search for each row.
@@ -120,7 +123,13 @@ private:
         return sorter(util::external_sort_count, store().data_path() + ".new");
     }
 
-    u64 newest_id() const { return select(rows, size() - 1).row_id; }  // 0 on an empty column
+    bool select_at(op_type op, u64 a, u64 b, id_list& out) const {
+        return disk::select_at(rows, op, a, b, out);
+    }
+
+    u64 newest_id() const {
+        return disk_adt::select(rows, size() - 1).row_id;
+    }  // 0 on an empty column
     void erase_from_index(const entry& row);
     bool erase(const entry& row);
     bool repair();
@@ -323,10 +332,10 @@ u64 field<T>::select_by_id_continous(const row_order& wanted, sink put) const {
 }
 
 template <class T>
-bool field<T>::select_range(u64 a, u64 b, id_list& out) const {
-    if (a == 0 || b < a || a > size()) return false;
-    disk_adt::range(rows, a - 1, b - 1, out);
-    return out.size;  // none in a damaged tree
+bool field<T>::select(op_type op, const val& a, const val& b, id_list& out) const {
+    if (selection::of_code(op).of == selection::by_position)
+        return select_at(op, static_cast<u64>(a), static_cast<u64>(b), out);
+    return idx->select(op, T(a), T(b), static_cast<u64>(a), out);
 }
 
 }  // namespace vor::db::disk

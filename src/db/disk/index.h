@@ -8,6 +8,7 @@
 
 #include "adt/vector.h"
 #include "adt/xstring.h"
+#include "db/disk/op_type.h"
 #include "db/types.h"
 #include "disk_adt/entry_sorter.h"
 
@@ -76,52 +77,59 @@ public:
     // What a commit unit has to end together with the column's rows; null when there is none.
     virtual disk_adt::node_store* store() = 0;
 
-    // The selections; out is an entries_t or an ids_t. All answer whether anything was found, and
-    // out is empty when not.
-    bool select_eq(const T& v, auto& out) const {
-        entries({&v, &v}, is_unique() ? 1 : no_limit, false, out);
+    // What a code of op_type.h selects by value, into an entries_t or an ids_t. k is the operand of
+    // those that count. Answers whether anything was found; out is empty when not.
+    bool select(disk::op_type op, const T& a, const T& b, u64 k, auto& out) const {
+        using disk::selection;
+        const selection& s = selection::of_code(op);
+        const bool single = op == disk::op_type::eq && is_unique();
+        const u64 limit = s.most == selection::a_many          ? k
+                          : s.most == selection::one || single ? 1
+                                                               : no_limit;
+        const T* const ends[] = {nullptr, &a, &a, &a, &b, &b};
+        entries({ends[s.from], ends[s.to], s.from == selection::after_a,
+                 s.to == selection::before_a || s.to == selection::before_b},
+                limit, s.from_end, out);
         return out.size != 0;
     }
-    bool select_lt(const T& v, auto& out) const { return select({nullptr, &v, false, true}, out); }
-    bool select_le(const T& v, auto& out) const { return select({nullptr, &v}, out); }
-    bool select_gt(const T& v, auto& out) const { return select({&v, nullptr, true}, out); }
-    bool select_ge(const T& v, auto& out) const { return select({&v, nullptr}, out); }
+
+    // The same by name.
+    bool select_eq(const T& v, auto& out) const { return select(disk::op_type::eq, v, v, 0, out); }
+    bool select_lt(const T& v, auto& out) const { return select(disk::op_type::lt, v, v, 0, out); }
+    bool select_le(const T& v, auto& out) const { return select(disk::op_type::le, v, v, 0, out); }
+    bool select_gt(const T& v, auto& out) const { return select(disk::op_type::gt, v, v, 0, out); }
+    bool select_ge(const T& v, auto& out) const { return select(disk::op_type::ge, v, v, 0, out); }
 
     // Between lo and hi. The letters after btw_ tell the test of hi first, then that of lo.
     bool select_btw_lege(const T& lo, const T& hi, auto& out) const {
-        return select({&lo, &hi}, out);
+        return select(disk::op_type::btw_lege, lo, hi, 0, out);
     }
     bool select_btw_ltge(const T& lo, const T& hi, auto& out) const {
-        return select({&lo, &hi, false, true}, out);
+        return select(disk::op_type::btw_ltge, lo, hi, 0, out);
     }
     bool select_btw_legt(const T& lo, const T& hi, auto& out) const {
-        return select({&lo, &hi, true, false}, out);
+        return select(disk::op_type::btw_legt, lo, hi, 0, out);
     }
     bool select_btw_ltgt(const T& lo, const T& hi, auto& out) const {
-        return select({&lo, &hi, true, true}, out);
+        return select(disk::op_type::btw_ltgt, lo, hi, 0, out);
     }
 
     // The k smallest or largest. True only when there were k; out has what there is in any case.
-    bool select_min_k(u64 k, auto& out) const { return select_k(k, false, out); }
-    bool select_max_k(u64 k, auto& out) const { return select_k(k, true, out); }
+    bool select_min_k(u64 k, auto& out) const {
+        return select(disk::op_type::min_k, {}, {}, k, out) && out.size == k;
+    }
+    bool select_max_k(u64 k, auto& out) const {
+        return select(disk::op_type::max_k, {}, {}, k, out) && out.size == k;
+    }
 
     // The smallest or largest. out keeps what it had when the index is empty.
-    bool select_min(entry& out) const { return select_one(false, out); }
-    bool select_max(entry& out) const { return select_one(true, out); }
+    bool select_min(entry& out) const { return select_one(disk::op_type::min, out); }
+    bool select_max(entry& out) const { return select_one(disk::op_type::max, out); }
 
 private:
-    bool select(const bounds<T>& within, auto& out) const {
-        entries(within, no_limit, false, out);
-        return out.size != 0;
-    }
-    bool select_k(u64 k, bool from_end, auto& out) const {
-        if (k == 0) return false;
-        entries({}, k, from_end, out);
-        return out.size == k;
-    }
-    bool select_one(bool from_end, entry& out) const {
+    bool select_one(disk::op_type op, entry& out) const {
         entries_t one;
-        if (!select_k(1, from_end, one)) return false;
+        if (!select(op, {}, {}, 1, one)) return false;
         out = one[0];
         return true;
     }

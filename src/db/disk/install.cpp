@@ -4,14 +4,10 @@
 #include "db/disk/column_builder.h"
 #include "db/disk/column_files.h"
 #include "db/disk/tab.h"
-#include "db/disk/tab_tables.h"
+#include "db/disk/tab_fd.h"
 #include "disk_adt/bulk_build.h"
 
 namespace vor::db::disk {
-
-std::unique_ptr<column_builder> tab::builder_of(const tab_fd& column) const {
-    return tab_tables::build_fd_fn_t[column.type](column.path, column.field->allow_repeat);
-}
 
 // From the armed record on the new contents win: whatever ends this half-way, the next opening puts
 // the rest in place.
@@ -22,12 +18,12 @@ bool tab::install(adt::vector<content>& contents, u64 last_id) {
     for (const content& c : contents) c.built->keep();
     for (const content& c : contents) {
         tab_fd& column = *c.column;
-        const auto [rows, idx] = tab_tables::stores_fd_fn_t[column.type](column);
+        const auto [rows, idx] = column.files();
         if (!disk_adt::swap_in(*rows) || !disk_adt::swap_in(*idx)) {
             change.leave_to_repair();
             return false;
         }
-        tab_tables::reload_fd_fn_t[column.type](column);
+        column.reload();
         column.field->last_id = last_id;
     }
     return change.finish();
@@ -37,8 +33,8 @@ bool tab::truncate() {
     if (!is_open()) return false;
     adt::vector<content> empty;
     for (auto at = columns.begin(); at; at = columns.next(at)) {
-        tab_fd* column = at->value.second;
-        empty.push_back({column, builder_of(*column)});
+        tab_fd& column = *at->value.second;
+        empty.push_back({&column, column.builder()});
         if (!empty[empty.size - 1].built->build()) return false;
     }
     return install(empty, 0);

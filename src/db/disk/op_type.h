@@ -31,4 +31,43 @@ enum class op_type : i32 {
     last_k = 19,
 };
 
+// The same, code by code: what lies within two bounds, and of that at most so many.
+struct selection {
+    enum place : u8 { by_value, by_position };
+    enum bound : u8 { open, at_a, after_a, before_a, at_b, before_b };
+    enum amount : u8 { every, one, a_many };
+
+    place of;
+    bound from = open;
+    bound to = open;
+    amount most = every;
+    bool from_end = false;
+
+    static const selection table[20];
+    static const selection& of_code(op_type op) { return table[static_cast<i32>(op)]; }
+};
+
+inline constexpr selection selection::table[20] = {
+    {by_position},                            // all
+    {by_value, open, open, a_many, true},     // max_k
+    {by_value, open, open, a_many},           // min_k
+    {by_value, open, open, one, true},        // max
+    {by_value, open, open, one},              // min
+    {by_value, at_a, at_a},                   // eq
+    {by_value, after_a, open},                // gt
+    {by_value, open, before_a},               // lt
+    {by_value, at_a, open},                   // ge
+    {by_value, open, at_a},                   // le
+    {by_value, at_a, at_b},                   // btw_lege
+    {by_value, at_a, before_b},               // btw_ltge
+    {by_value, after_a, at_b},                // btw_legt
+    {by_value, after_a, before_b},            // btw_ltgt
+    {by_position, at_a, at_a},                // nth
+    {by_position, open, open, one},           // first
+    {by_position, open, open, one, true},     // last
+    {by_position, at_a, at_b},                // range
+    {by_position, open, open, a_many},        // first_k
+    {by_position, open, open, a_many, true},  // last_k
+};
+
 }  // namespace vor::db::disk

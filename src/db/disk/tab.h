@@ -173,7 +173,6 @@ private:
         tab_fd* column;
         std::unique_ptr<column_builder> built;
     };
-    std::unique_ptr<column_builder> builder_of(const tab_fd& column) const;
 
     // Side by side: sorting and writing is most of a load. Answers how many were built before the
     // first that failed.
@@ -189,7 +188,6 @@ private:
     void keep_in_step();
     // last_id: the next row gets the same id in every column, also when newer rows were deleted.
     bool open_column(const xstring& column, const column_def& def, u64 last_id);
-    void close_column(const xstring& column);
 
     bool can_add(const xstring& column, val_info type) const;
     bool add_built(const xstring& column, const column_def& def, column_builder& built,
@@ -200,8 +198,8 @@ private:
     // in the journal when their files are closed.
     bool settle() const;
 
-    using put_cell = bool (*)(tab_fd& column, u64 id, const val& v);
-    bool write_back(const dataset& saved, const put_cell* by_type);
+    using put_cell = bool (tab_fd::*)(u64 id, const val& v);
+    bool write_back(const dataset& saved, put_cell put);
 
     tab_fd* column_at(const xstring& column) const;  // null for an unknown name
     // Appends. False when one of the names is no column.
@@ -213,7 +211,7 @@ private:
     db& owner;
     xstring tab_name;
     xstring dir;
-    adt::map<xstring, tab_fd*> columns;
+    adt::map<xstring, std::unique_ptr<tab_fd>> columns;
     std::unique_ptr<catalogue> meta;  // null when it couldn't be opened
     bool complete = true;             // every column of the catalogue is open
     bool registered = false;
@@ -225,7 +223,7 @@ class tab::first_rows {
 public:
     // Like insert_rows, but a repeat in a unique column shows in install(), and the target must
     // always be the same. Nobody else may gather rows for the table meanwhile.
-    u64 add(const tab& table, const row_target& to, const adt::vector<val>& values);
+    u64 add(const row_target& to, const adt::vector<val>& values);
 
     // All or none, while nobody else uses the database. False, too, when the table has had rows.
     bool install(tab& table);

@@ -94,7 +94,7 @@ bool tab::add_built(const xstring& column, const column_def& def, column_builder
     pack(def, details);
     if (column_files::install_new(path) && open_column(column, def, last_id)) {
         if (meta->write(change.slot, column, details)) return change.finish();
-        close_column(column);
+        columns.erase(column);
     }
     column_files::remove(path);
     return false;
@@ -119,7 +119,7 @@ bool tab::alter_fd(const xstring& column, val_info type, const fd_opt& opt) {
     catalogue::change change(*meta, catalogue::op::alter, column);
     if (!change) return false;
     complete = false;  // should an exception pass
-    close_column(column);
+    columns.erase(column);
     bool done = column_files::set_aside(path);
     if (done) {
         built->keep();
@@ -146,11 +146,11 @@ bool tab::rename_fd(const xstring& from, const xstring& to) {
         if (!meta->rename(change.slot, from)) change.leave_to_repair();
         return false;
     }
-    const auto [rows, idx] = tab_tables::stores_fd_fn_t[column.type](column);
+    const auto [rows, idx] = column.files();
     rows->follow_files(path + ".dt", path + ".us");
     idx->follow_files(path + ".ix", path + ".iu");
     column.path = path;
-    columns.insert(to, &column);
+    columns.insert_or_assign(to) = std::move(columns.find(from)->value.second);
     columns.erase(from);
     return change.finish();
 }
@@ -159,7 +159,7 @@ bool tab::drop_fd(const xstring& column) {
     if (!is_open() || !column_at(column) || !settle()) return false;
     catalogue::change change(*meta, catalogue::op::drop, column);
     if (!change || !meta->clear(change.slot)) return false;
-    close_column(column);
+    columns.erase(column);
     column_files::remove(path_of_column(column));
     return change.finish();
 }

@@ -1,6 +1,4 @@
 // One column as its table holds it: where its files are, its type, its lock and the column itself.
-//
-// What depends on the type of the values goes through tab_tables.h.
 
 #pragma once
 
@@ -8,10 +6,25 @@
 #include <shared_mutex>
 
 #include "adt/types.h"
+#include "adt/vector.h"
 #include "adt/xstring.h"
+#include "db/dataset.h"
+#include "db/disk/column_builder.h"
+#include "db/disk/fd_opt.h"
+#include "db/disk/op_type.h"
+#include "db/disk/row_order.h"
 #include "db/types.h"
+#include "db/val.h"
+
+namespace vor::disk_adt {
+class journal;
+class node_store;
+}  // namespace vor::disk_adt
 
 namespace vor::db::disk {
+
+// Where the value for a place in the result goes.
+using cell_at = val& (*)(void* result, u64 at);
 
 // A column without its value type. field<T> (field.h) is the rest of it.
 class type_fd {
@@ -25,6 +38,8 @@ public:
     u64 last_id = 0;
 };
 
+// The operations take the lock themselves and reach the code of the column's type through
+// tab_tables.h, which says what each answers.
 struct tab_fd {
     adt::string::xstring path;  // database/table/column: the column's file names begin with it
     val_info vi;                // type of its values
@@ -36,6 +51,34 @@ struct tab_fd {
     // Exclusive for every use of the column's files, reading included: reads move what is kept in
     // memory.
     mutable std::shared_mutex lock;
+
+    // ---- The whole column
+
+    struct stores {
+        disk_adt::node_store* rows;
+        disk_adt::node_store* idx;
+    };
+
+    bool open(u64 type_index, disk_adt::journal& log, const fd_opt& opt, u16 cache_level);
+    std::unique_ptr<column_builder> builder() const;  // of a new content
+    stores files();
+    void reload();
+    u64 size();
+
+    // ---- Rows. Values are converted to the column's type; false for one that doesn't fit.
+
+    bool insert(const val& v);
+    bool undo_insert();
+    bool update(u64 id, const val& v);
+    bool reinsert(u64 id, const val& v);
+    bool update_rows(const row_order& rows, const dataset::col& values);
+    bool delete_rows(const adt::vector<u64>& ids);
+
+    // ---- Reading
+
+    bool select(op_type op, const val& a, const val& b, adt::vector<u64>& out);
+    bool read(u64 id, val& out);
+    u64 read_rows(const row_order& rows, cell_at cell, void* result);
 };
 
 }  // namespace vor::db::disk

@@ -105,9 +105,9 @@ bool tab::load_columns(const xstring& path, const xstring& separator, bool hex, 
     adt::vector<content> contents;
     adt::vector<loaded> from;
     for (auto at = columns.begin(); at; at = columns.next(at)) {
-        tab_fd* column = at->value.second;
-        contents.push_back({column, builder_of(*column)});
-        from.push_back({at->value.first, 0, hex && column->vi.is_string(),
+        tab_fd& column = *at->value.second;
+        contents.push_back({&column, column.builder()});
+        from.push_back({at->value.first, 0, hex && column.vi.is_string(),
                         contents[contents.size - 1].built.get()});
         loaded& last = from[from.size - 1];
         if (!find_cell(header, last.name, last.cell)) return refuse(last, big);
@@ -122,10 +122,10 @@ bool tab::load_columns(const xstring& path, const xstring& separator, bool hex, 
     return install(contents, rows);
 }
 
-u64 tab::first_rows::add(const tab& table, const row_target& to, const adt::vector<val>& values) {
+u64 tab::first_rows::add(const row_target& to, const adt::vector<val>& values) {
     if (rows == 0) {
         contents.resize(0);
-        for (tab_fd* column : to) contents.push_back({column, table.builder_of(*column)});
+        for (tab_fd* column : to) contents.push_back({column, column->builder()});
     }
     for (u64 c = 0; c < to.size; ++c) {
         if (contents[c].column != to[c]) return 0;

@@ -10,7 +10,7 @@
 #include "db/disk/column_files.h"
 #include "db/disk/db.h"
 #include "db/disk/tab.h"
-#include "db/disk/tab_tables.h"
+#include "db/disk/tab_fd.h"
 #include "util/refuse.h"
 #include "util/settings.h"
 
@@ -83,7 +83,7 @@ bool tab::is_open() const {
 void tab::close() {
     const std::unique_lock hold(lock);
     if (columns.count) settle();
-    while (columns.count) close_column(columns.begin()->value.first);
+    columns.clear();
     meta.reset();
 }
 
@@ -104,7 +104,7 @@ void tab::keep_in_step() {
     bool same = true;
     for (auto at = columns.begin(); at; at = columns.next(at)) {
         tab_fd& column = *at->value.second;
-        same = same && tab_tables::size_fd_fn_t[column.type](column) == rows();
+        same = same && column.size() == rows();
         last_id = std::max(last_id, column.field->last_id);
     }
     for (auto at = columns.begin(); at; at = columns.next(at)) {
@@ -118,19 +118,10 @@ void tab::keep_in_step() {
 bool tab::open_column(const xstring& name, const column_def& def, u64 last_id) {
     auto column = std::make_unique<tab_fd>();
     column->path = path_of_column(name);
-    const auto open = tab_tables::from_fd_fn_t[def.type.index()];
-    if (!open(*column, owner.journal(), def.opt, cache_level())) return false;
+    if (!column->open(def.type.index(), owner.journal(), def.opt, cache_level())) return false;
     if (column->field->last_id < last_id) column->field->last_id = last_id;
-    columns.insert(name, column.get());
-    column.release();
+    columns.insert_or_assign(name) = std::move(column);
     return true;
-}
-
-void tab::close_column(const xstring& column) {
-    const auto at = columns.find(column);
-    if (!at) return;
-    delete at->value.second;
-    columns.erase(at);
 }
 
 u16 tab::cache_level() const {
@@ -144,7 +135,7 @@ xstring tab::path_of_column(const xstring& column) const {
 
 tab_fd* tab::column_at(const xstring& column) const {
     const auto at = columns.find(column);
-    return at ? at->value.second : nullptr;
+    return at ? at->value.second.get() : nullptr;
 }
 
 bool tab::columns_at(const name_list& names, row_target& out) const {
@@ -156,7 +147,7 @@ bool tab::columns_at(const name_list& names, row_target& out) const {
 }
 
 tab_fd* tab::reference() const {
-    return columns.count ? columns.begin()->value.second : nullptr;
+    return columns.count ? columns.begin()->value.second.get() : nullptr;
 }
 
 u64 tab::cols() const {

@@ -4,7 +4,7 @@
 #include <cstdio>
 
 #include "db/disk/tab.h"
-#include "db/disk/tab_tables.h"
+#include "db/disk/tab_fd.h"
 
 namespace vor::db::disk {
 
@@ -31,10 +31,6 @@ row_order order_of(const id_list& ids) {
     return rows;
 }
 
-u64 fetch(tab_fd& column, const row_order& rows, cell_at cell, void* result) {
-    return tab_tables::sbic_fd_fn_t[column.type](column, rows, cell, result);
-}
-
 struct result_column {
     dataset& set;
     u64 column;
@@ -59,7 +55,7 @@ void sort_unless(bool sorted, id_list& a, id_list& b) {
 
 u64 tab::rows() const {
     tab_fd* column = reference();
-    return column ? tab_tables::size_fd_fn_t[column->type](*column) : 0;
+    return column ? column->size() : 0;
 }
 
 u64 tab::now_id() const {
@@ -75,7 +71,7 @@ bool tab::all_id(id_list& out) const {
 
 bool tab::find_id(const xstring& name, op_type op, const val& a, const val& b, id_list& out) const {
     if (tab_fd* column = column_at(name)) {
-        return tab_tables::sel_fd_sfn_t[column->type](*column, op, a, b, out);
+        return column->select(op, a, b, out);
     }
     if (!(name == row_id_name) || op != op_type::eq) {
         std::printf("note: __id only support operator ==\n");
@@ -84,14 +80,14 @@ bool tab::find_id(const xstring& name, op_type op, const val& a, const val& b, i
     tab_fd* column = reference();
     val found;
     const u64 id = u64(val::val_x2u64(a, true));
-    if (!column || !tab_tables::sbid_fd_fn_t[column->type](*column, id, found)) return false;
+    if (!column || !column->read(id, found)) return false;
     out.push_back(id);
     return true;
 }
 
 bool tab::find_range_id(op_type op, const val& a, const val& b, id_list& out) const {
     tab_fd* column = reference();
-    return column && tab_tables::sel_fd_sfn_t[column->type](*column, op, a, b, out);
+    return column && column->select(op, a, b, out);
 }
 
 void tab::id_or(id_list& a, id_list& b, id_list& out, bool sorted) {
@@ -136,7 +132,7 @@ bool tab::select_from_id(const name_list& names, const id_list& ids, dataset& ou
     const row_order rows = order_of(ids);
     for (u64 c = 0; c < from.size; ++c) {
         result_column to{out, c};
-        if (fetch(*from[c], rows, cell_of_set, &to) == ids.size || ids.size > strict_fetch)
+        if (from[c]->read_rows(rows, cell_of_set, &to) == ids.size || ids.size > strict_fetch)
             continue;
         out.resize(0, 0);
         return false;
@@ -150,7 +146,8 @@ bool tab::select_from_id(const xstring& name, const id_list& ids, adt::vector<va
     out.resize(ids.size);
     tab_fd* column = column_at(name);
     if (!column) return false;
-    return fetch(*column, order_of(ids), cell_of_list, &out) == ids.size || ids.size > strict_fetch;
+    return column->read_rows(order_of(ids), cell_of_list, &out) == ids.size ||
+           ids.size > strict_fetch;
 }
 
 }  // namespace vor::db::disk

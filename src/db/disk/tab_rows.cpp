@@ -6,23 +6,11 @@
 #include "db/disk/commit_unit.h"
 #include "db/disk/db.h"
 #include "db/disk/tab.h"
-#include "db/disk/tab_tables.h"
+#include "db/disk/tab_fd.h"
 
 namespace vor::db::disk {
 
 namespace {
-
-bool insert_cell(tab_fd& column, const val& v) {
-    val room;
-    const val* cell = as_column(v, column.vi, room);
-    return cell && tab_tables::ins_fd_fn_t[column.type](column, *cell);
-}
-
-bool update_cell(tab_fd& column, u64 id, const val& v) {
-    val room;
-    const val* cell = as_column(v, column.vi, room);
-    return cell && tab_tables::ubid_fd_fn_t[column.type](column, id, *cell);
-}
 
 // By ascending ids; of a row that is named twice, the last place.
 row_order in_order(const id_list& ids) {
@@ -36,10 +24,6 @@ row_order in_order(const id_list& ids) {
     const auto same = [](const row_pick& a, const row_pick& b) { return a.id == b.id; };
     rows.size = static_cast<u64>(std::unique(rows.begin(), rows.end(), same) - rows.begin());
     return rows;
-}
-
-void take_back(tab_fd& column) {
-    tab_tables::uins_fd_fn_t[column.type](column);
 }
 
 }  // namespace
@@ -61,10 +45,10 @@ u64 tab::insert_rows(const row_target& to, const adt::vector<val>& values) {
     u64 rows = values.size / to.size;
     for (u64 c = 0; c < to.size; ++c) {
         u64 done = 0;
-        while (done < rows && insert_cell(*to[c], values[done * to.size + c])) ++done;
+        while (done < rows && to[c]->insert(values[done * to.size + c])) ++done;
         // The columns before this one have taken the rows that it hasn't.
         for (u64 before = 0; before < c; ++before) {
-            for (u64 row = done; row < rows; ++row) take_back(*to[before]);
+            for (u64 row = done; row < rows; ++row) to[before]->undo_insert();
         }
         rows = done;
     }
@@ -85,7 +69,7 @@ u64 tab::del(const id_list& picked) {
     for (auto at = columns.begin(); at; at = columns.next(at)) {
         tab_fd& column = *at->value.second;
         unit.join(column);
-        if (!tab_tables::dbic_fd_fn_t[column.type](column, ids)) return 0;
+        if (!column.delete_rows(ids)) return 0;
     }
     return unit.commit() ? ids.size : 0;
 }
@@ -101,12 +85,12 @@ bool tab::update(const name_list& names, const adt::vector<dataset::col>& values
     if (ids.size > 1) rows = in_order(ids);
     for (u64 c = 0; c < to.size; ++c) {
         if (rows.size && to[c]->field->allow_repeat) {
-            if (!tab_tables::ubic_fd_fn_t[to[c]->type](*to[c], rows, values[c])) return false;
+            if (!to[c]->update_rows(rows, values[c])) return false;
             continue;
         }
         // Whether a unique column takes a value depends on the order of the rows.
         for (u64 r = 0; r < ids.size; ++r)
-            if (!update_cell(*to[c], ids[r], values[c].val_at(r))) return false;
+            if (!to[c]->update(ids[r], values[c].val_at(r))) return false;
     }
     return unit.commit();
 }

@@ -4,11 +4,6 @@
 
 namespace vor::db::disk {
 
-// Their functions stand in the units that CMake makes from column_type.cpp.in.
-#define VOR_ELSEWHERE(T, ...) extern template struct tab_column_ops<T>;
-VOR_COLUMN_TYPES(VOR_ELSEWHERE)
-#undef VOR_ELSEWHERE
-
 // table = what pick<T>() gives for each type.
 template <class picker>
 constexpr auto each_type(picker pick) {

@@ -3,6 +3,8 @@
 //
 //   tab_tables::ins_fd_fn_t[fd.type](fd, value)
 //
+// Tables use tab_fd, whose operations are these by name.
+//
 // Entries take the column's lock themselves, exclusively. Values are of the column's own type
 // (val_to_column has seen to that); a NULL is refused. What answers false has changed nothing,
 // unless a write failed: then the commit unit takes everything back.
@@ -12,25 +14,9 @@
 #include <array>
 #include <memory>
 
-#include "adt/vector.h"
-#include "adt/xstring.h"
-#include "db/dataset.h"
-#include "db/disk/column_builder.h"
-#include "db/disk/fd_opt.h"
-#include "db/disk/op_type.h"
-#include "db/disk/row_order.h"
 #include "db/disk/tab_fd.h"
-#include "db/val.h"
-
-namespace vor::disk_adt {
-class journal;
-class node_store;
-}  // namespace vor::disk_adt
 
 namespace vor::db::disk {
-
-// Where the value for a place in the result goes.
-using cell_at = val& (*)(void* result, u64 at);
 
 // The value as its column takes it: itself, or converted into room. Null when it doesn't fit.
 inline const val* as_column(const val& v, val_info type, val& room) {
@@ -56,11 +42,7 @@ struct tab_tables {
         build_fd_fn_t;
 
     // Its files: the row tree's and the index's.
-    struct stores {
-        disk_adt::node_store* rows;
-        disk_adt::node_store* idx;
-    };
-    static const table<stores(tab_fd& fd)> stores_fd_fn_t;
+    static const table<tab_fd::stores(tab_fd& fd)> stores_fd_fn_t;
 
     // To be called after the stores got other files: warms the trees and sets last_id to the
     // greatest row id present.

@@ -2,7 +2,7 @@
 
 #include "db/disk/commit_unit.h"
 #include "db/disk/tab.h"
-#include "db/disk/tab_tables.h"
+#include "db/disk/tab_fd.h"
 
 namespace vor::db::disk {
 
@@ -15,7 +15,7 @@ bool tab::undo_insert(u64 n) {
     for (auto at = columns.begin(); at; at = columns.next(at)) {
         tab_fd& column = *at->value.second;
         unit.join(column);
-        for (u64 i = 0; i < taken; ++i) tab_tables::uins_fd_fn_t[column.type](column);
+        for (u64 i = 0; i < taken; ++i) column.undo_insert();
     }
     return unit.commit() && taken == n;
 }
@@ -31,15 +31,15 @@ bool tab::update_for_trans(const name_list& names, const adt::vector<dataset::co
 }
 
 bool tab::undo_update(const dataset& saved) {
-    return write_back(saved, tab_tables::ubid_fd_fn_t.data());
+    return write_back(saved, &tab_fd::update);
 }
 
 bool tab::undo_del(const dataset& saved) {
-    return write_back(saved, tab_tables::rins_fd_fn_t.data());
+    return write_back(saved, &tab_fd::reinsert);
 }
 
 // Last row first: a row that was saved twice ends with what it held at the beginning.
-bool tab::write_back(const dataset& saved, const put_cell* by_type) {
+bool tab::write_back(const dataset& saved, put_cell put) {
     row_target to;
     if (!is_open() || !columns_at(saved.names, to)) return false;
     commit_unit unit(owner);
@@ -47,7 +47,7 @@ bool tab::write_back(const dataset& saved, const put_cell* by_type) {
     for (u64 c = 0; c < to.size; ++c) {
         for (u64 r = saved.rows(); r--;) {
             const dataset::row& row = saved.row_at(r);
-            by_type[to[c]->type](*to[c], row.id, row.values[c]);
+            (to[c]->*put)(row.id, row.values[c]);
         }
     }
     return unit.commit();

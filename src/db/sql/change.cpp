@@ -46,8 +46,7 @@ public:
         for (u64 i = whole; i < values.size; ++i) begun.push_back(std::move(values[i]));
         values.size = whole;
         const u64 rows = whole / target.size;
-        const u64 taken =
-            first ? first->add(table, target, values) : table.insert_rows(target, values);
+        const u64 taken = first ? first->add(target, values) : table.insert_rows(target, values);
         values.size = whole = 0;
         for (val& v : begun) add(std::move(v));
         return taken == rows;

@@ -1,0 +1,69 @@
+#include "db/disk/tab_fd.h"
+
+#include "db/disk/tab_tables.h"
+
+namespace vor::db::disk {
+
+bool tab_fd::open(u64 type_index, disk_adt::journal& log, const fd_opt& opt, u16 cache_level) {
+    return tab_tables::from_fd_fn_t[type_index](*this, log, opt, cache_level);
+}
+
+std::unique_ptr<column_builder> tab_fd::builder() const {
+    return tab_tables::build_fd_fn_t[type](path, field->allow_repeat);
+}
+
+tab_fd::stores tab_fd::files() {
+    return tab_tables::stores_fd_fn_t[type](*this);
+}
+
+void tab_fd::reload() {
+    tab_tables::reload_fd_fn_t[type](*this);
+}
+
+u64 tab_fd::size() {
+    return tab_tables::size_fd_fn_t[type](*this);
+}
+
+bool tab_fd::insert(const val& v) {
+    val room;
+    const val* cell = as_column(v, vi, room);
+    return cell && tab_tables::ins_fd_fn_t[type](*this, *cell);
+}
+
+bool tab_fd::undo_insert() {
+    return tab_tables::uins_fd_fn_t[type](*this);
+}
+
+bool tab_fd::update(u64 id, const val& v) {
+    val room;
+    const val* cell = as_column(v, vi, room);
+    return cell && tab_tables::ubid_fd_fn_t[type](*this, id, *cell);
+}
+
+bool tab_fd::reinsert(u64 id, const val& v) {
+    val room;
+    const val* cell = as_column(v, vi, room);
+    return cell && tab_tables::rins_fd_fn_t[type](*this, id, *cell);
+}
+
+bool tab_fd::update_rows(const row_order& rows, const dataset::col& values) {
+    return tab_tables::ubic_fd_fn_t[type](*this, rows, values);
+}
+
+bool tab_fd::delete_rows(const adt::vector<u64>& ids) {
+    return tab_tables::dbic_fd_fn_t[type](*this, ids);
+}
+
+bool tab_fd::select(op_type op, const val& a, const val& b, adt::vector<u64>& out) {
+    return tab_tables::sel_fd_sfn_t[type](*this, op, a, b, out);
+}
+
+bool tab_fd::read(u64 id, val& out) {
+    return tab_tables::sbid_fd_fn_t[type](*this, id, out);
+}
+
+u64 tab_fd::read_rows(const row_order& rows, cell_at cell, void* result) {
+    return tab_tables::sbic_fd_fn_t[type](*this, rows, cell, result);
+}
+
+}  // namespace vor::db::disk
