@@ -1,8 +1,8 @@
 // insert, update, delete, and atom_exec, which runs several of them as one.
 
+#include "db/sql/evaluators.h"
 #include "db/sql/expr.h"
 #include "db/sql/literals.h"
-#include "db/sql/sql.h"
 
 namespace vor::db::sql {
 
@@ -11,14 +11,6 @@ using disk::val;
 using col = dataset::col;
 
 // ---- insert
-
-bool sql::eval_insert(const node& statement) {
-    tab* table = table_of(statement);
-    if (!table) return false;
-    const node* select = child(statement, r_select);
-    return select ? insert_query(statement, *select, *table)
-                  : insert_values(statement, *table, nullptr);
-}
 
 namespace {
 
@@ -65,10 +57,10 @@ private:
 }  // namespace
 
 // What is gathered isn't in the table yet, so nothing may ask for its now_id() then.
-bool sql::insert_values(const node& statement, tab& table, tab::first_rows* first) {
+bool insert_values(const node& insert, tab& table, tab::first_rows* first) {
     disk::name_list names;
     row_batch rows(table, first);
-    for (const node& part : children(statement)) {
+    for (const node& part : children(insert)) {
         if (part.type == r_field_name) {
             names.push_back(fot_name(part));
         } else if (part.type == r_constant_expr) {
@@ -85,20 +77,32 @@ bool sql::insert_values(const node& statement, tab& table, tab::first_rows* firs
     return rows.insert();
 }
 
+namespace {
+
 // Columns that the query has beyond those listed are left out.
-bool sql::insert_query(const node& statement, const node& select, tab& table) {
+bool insert_query(disk::db& database, const node& statement, const node& select, tab& table) {
     disk::name_list names;
     for (const node& part : children(statement))
         if (part.type == r_field_name) names.push_back(fot_name(part));
     dataset found;
     row_batch rows(table);
-    if (!eval_select(select, found, nullptr) || found.cols() < names.size) return false;
+    if (!eval_select(database, select, found, nullptr) || found.cols() < names.size) return false;
     if (!rows.resolve(names)) return false;
     for (dataset::row& line : found.lines) {
         for (u64 i = 0; i < names.size; ++i) rows.add(std::move(line.values[i]));
         if (!rows.end_row()) return false;
     }
     return rows.insert();
+}
+
+}  // namespace
+
+bool eval_insert(sql& engine, const node& statement, dataset&) {
+    tab* table = table_of(engine.database, statement);
+    if (!table) return false;
+    const node* select = child(statement, r_select);
+    return select ? insert_query(engine.database, statement, *select, *table)
+                  : insert_values(statement, *table, nullptr);
 }
 
 // ---- update
@@ -122,11 +126,12 @@ bool eval_agn_expr(const node& assignment, const row_source& rows, const xstring
 }  // namespace
 
 // All new values are known before the first is written.
-bool sql::eval_update(const node& statement) {
-    tab* table = table_of(statement);
+bool eval_update(sql& engine, const node& statement, dataset&) {
+    tab* table = table_of(engine.database, statement);
     if (!table) return false;
     id_list ids;
-    if (!select_where(table, child(statement, r_where), ids, nullptr)) return false;
+    if (!select_where(engine.database, table, child(statement, r_where), ids, nullptr))
+        return false;
     if (ids.size == 0) return true;
 
     const row_source rows{.table = table, .ids = &ids};
@@ -143,26 +148,36 @@ bool sql::eval_update(const node& statement) {
 
 // ---- delete
 
-// Finding nothing to delete is a failure, but not within atom_exec.
-bool sql::eval_delete(const node& statement, bool in_atom_exec) {
-    tab* table = table_of(statement);
+namespace {
+
+bool delete_rows(disk::db& database, const node& statement, u64& found) {
+    tab* table = table_of(database, statement);
     if (!table) return false;
     id_list ids;
-    if (!select_where(table, child(statement, r_where), ids, nullptr)) return false;
-    if (ids.size == 0) return in_atom_exec;
-    return table->del(ids) == ids.size;
+    if (!select_where(database, table, child(statement, r_where), ids, nullptr)) return false;
+    found = ids.size;
+    return found == 0 || table->del(ids) == found;
+}
+
+}  // namespace
+
+// Finding nothing to delete is a failure, but not within atom_exec.
+bool eval_delete(sql& engine, const node& statement, dataset&) {
+    u64 found;
+    return delete_rows(engine.database, statement, found) && found;
 }
 
 // ---- several as one
 
 // A select is not run.
-bool sql::eval_atom_exec(const node& statement) {
+bool eval_atom_exec(sql& engine, const node& statement, dataset& out) {
+    u64 found;
     for (const node& part : children(statement)) {
         if (part.type != r_atom_ddl) continue;
         const node& change = *part.first();
-        if (change.type == r_insert && !eval_insert(change)) return false;
-        if (change.type == r_update && !eval_update(change)) return false;
-        if (change.type == r_delete && !eval_delete(change, true)) return false;
+        if (change.type == r_insert && !eval_insert(engine, change, out)) return false;
+        if (change.type == r_update && !eval_update(engine, change, out)) return false;
+        if (change.type == r_delete && !delete_rows(engine.database, change, found)) return false;
     }
     return true;
 }

@@ -2,8 +2,8 @@
 
 #include "algorithm/str.h"
 #include "db/disk/column_files.h"
+#include "db/sql/evaluators.h"
 #include "db/sql/literals.h"
-#include "db/sql/sql.h"
 #include "util/refuse.h"
 
 namespace vor::db::sql {
@@ -81,7 +81,7 @@ void answer(dataset& out, const char* name, u64 count) {
 
 }  // namespace
 
-tab* sql::table_of(const node& statement) const {
+tab* table_of(const disk::db& database, const node& statement) {
     const xstring name = fot_name(*child(statement, r_table_name));
     tab* table = database.tab_of(name);
     if (!table) util::refuse("not exists table named %.*s\n", name);
@@ -89,20 +89,20 @@ tab* sql::table_of(const node& statement) const {
 }
 
 // The table joins the database when it is complete; until then its end removes its files.
-bool sql::eval_create(const node& statement) {
+bool eval_create(sql& engine, const node& statement, dataset&) {
     const xstring name = fot_name(*child(statement, r_table_name));
     if (name.length > disk::longest_table_name)
         return util::refuse("the table's named '%.*s' is too long!\n", name);
-    if (database.is_exists_tab(name)) return util::refuse("exists table named %.*s\n", name);
-    std::unique_ptr<tab> table = database.make_tab(name);
+    if (engine.database.is_exists_tab(name)) return util::refuse("exists table named %.*s\n", name);
+    std::unique_ptr<tab> table = engine.database.make_tab(name);
     if (!table) return false;
     for (const node& part : children(statement))
         if (part.type == r_field_opt && !add_column(*table, part)) return false;
-    return database.insert_tab(std::move(table));
+    return engine.database.insert_tab(std::move(table));
 }
 
-bool sql::eval_alter(const node& statement) {
-    tab* table = database.tab_of(fot_name(*child(statement, r_table_name)));
+bool eval_alter(sql& engine, const node& statement, dataset&) {
+    tab* table = engine.database.tab_of(fot_name(*child(statement, r_table_name)));
     if (!table) return false;
     if (const node* column = child(statement, r_field_opt))
         return has_literal(statement, "add") ? add_column(*table, *column)
@@ -112,17 +112,17 @@ bool sql::eval_alter(const node& statement) {
                                             : table->drop_fd(fot_name(column));
 }
 
-bool sql::eval_drop(const node& statement) {
-    return database.drop_tab(fot_name(*child(statement, r_table_name)));
+bool eval_drop(sql& engine, const node& statement, dataset&) {
+    return engine.database.drop_tab(fot_name(*child(statement, r_table_name)));
 }
 
-bool sql::eval_truncate(const node& statement) {
-    return database.truncate_tab(fot_name(*child(statement, r_table_name)));
+bool eval_truncate(sql& engine, const node& statement, dataset&) {
+    return engine.database.truncate_tab(fot_name(*child(statement, r_table_name)));
 }
 
-bool sql::eval_show_tabs(dataset& out) {
+bool eval_show_tabs(sql& engine, const node&, dataset& out) {
     disk::name_list names;
-    database.tables_name(names);
+    engine.database.tables_name(names);
     out.names.push_back("tables");
     out.resize(names.size, 1);
     for (u64 i = 0; i < names.size; ++i) {
@@ -132,19 +132,19 @@ bool sql::eval_show_tabs(dataset& out) {
     return true;
 }
 
-bool sql::eval_fields_of(const node& statement, dataset& out) {
-    const tab* table = table_of(statement);
+bool eval_fields_of(sql& engine, const node& statement, dataset& out) {
+    const tab* table = table_of(engine.database, statement);
     return table && table->fields_info(out);
 }
 
-bool sql::eval_rows_of(const node& statement, dataset& out) {
-    const tab* table = table_of(statement);
+bool eval_rows_of(sql& engine, const node& statement, dataset& out) {
+    const tab* table = table_of(engine.database, statement);
     if (table) answer(out, "rows", table->rows());
     return table;
 }
 
-bool sql::eval_cols_of(const node& statement, dataset& out) {
-    const tab* table = table_of(statement);
+bool eval_cols_of(sql& engine, const node& statement, dataset& out) {
+    const tab* table = table_of(engine.database, statement);
     if (table) answer(out, "columns", table->cols());
     return table;
 }

@@ -1,9 +1,8 @@
 // Data between tables and files, and scripts: import, load, save, backup, exec.
 
+#include "db/sql/evaluators.h"
 #include "db/sql/file_clause.h"
 #include "db/sql/literals.h"
-#include "db/sql/sql.h"
-#include "util/read_file.h"
 #include "util/refuse.h"
 
 namespace vor::db::sql {
@@ -18,44 +17,40 @@ xstring table_name(const node& statement) {
 
 }  // namespace
 
-bool sql::eval_import(const node& statement) {
+bool eval_import(sql& engine, const node& statement, dataset&) {
     const file_clause file(statement);
     if (file.path.length == 0) return false;
-    return database.import_tab_from_csv(table_name(statement), file.path, file.separator, file.hex);
+    return engine.database.import_tab_from_csv(table_name(statement), file.path, file.separator,
+                                               file.hex);
 }
 
-bool sql::eval_load_csv(const node& statement) {
+bool eval_load_csv(sql& engine, const node& statement, dataset&) {
     const file_clause file(statement);
     if (file.path.length == 0) return false;
-    return database.load_tab_from_csv(table_name(statement), file.path, file.separator, file.hex,
-                                      file.big);
+    return engine.database.load_tab_from_csv(table_name(statement), file.path, file.separator,
+                                             file.hex, file.big);
 }
 
-bool sql::eval_save(const node& statement) {
+bool eval_save(sql& engine, const node& statement, dataset&) {
     const file_clause file(statement);
-    return database.save_tab(table_name(statement), file.path, file.replace);
+    return engine.database.save_tab(table_name(statement), file.path, file.replace);
 }
 
-bool sql::eval_backup(const node& statement) {
+bool eval_backup(sql& engine, const node& statement, dataset&) {
     const file_clause file(statement);
-    return database.backup(file.path, file.replace);
+    return engine.database.backup(file.path, file.replace);
 }
 
 // The script says itself which tables it makes and fills.
-bool sql::eval_load(const node& statement) {
+bool eval_load(sql& engine, const node& statement, dataset&) {
     const xstring name = table_name(statement);
     if (name.length > longest_name)
         return util::refuse("the table's named '%.*s' is too long!\n", name);
-    return exec_from_path(file_clause(statement).path);
+    return engine.exec_from_path(file_clause(statement).path);
 }
 
-bool sql::eval_exec(const node& statement) {
-    return exec_from_path(file_clause(statement).path);
-}
-
-bool sql::exec_from_path(const xstring& path) {
-    xstring script;
-    return util::read_file(path, script) && exec_from_str(script);
+bool eval_exec(sql& engine, const node& statement, dataset&) {
+    return engine.exec_from_path(file_clause(statement).path);
 }
 
 }  // namespace vor::db::sql

@@ -3,9 +3,9 @@
 
 #include <algorithm>
 
+#include "db/sql/evaluators.h"
 #include "db/sql/expr.h"
 #include "db/sql/literals.h"
-#include "db/sql/sql.h"
 #include "db/sql/top_rows.h"
 #include "db/val_sort.h"
 
@@ -230,23 +230,21 @@ bool eval_line_range(const node& filter, dataset& set) {
     return true;
 }
 
-}  // namespace
-
 // Rows for which the nested select finds something, or with "not" nothing; never one for which it
 // fails.
-bool sql::eval_exists_expr(const node& filter, dataset& set) {
+bool eval_exists_expr(disk::db& database, const node& filter, dataset& set) {
     const bool wanted = !has_literal(filter, "not");
     const node& select = *child(filter, r_select);
     kept_rows kept(set);
     dataset found;
     for (u64 row = 0; row < set.rows(); ++row) {
         const row_scope scope{set, row};
-        if (eval_select(select, found, &scope) && !found.empty() == wanted) kept.add(row);
+        if (eval_select(database, select, found, &scope) && !found.empty() == wanted) kept.add(row);
     }
     return kept.apply();
 }
 
-bool sql::eval_filter(const node& filter, dataset& set) {
+bool eval_filter(disk::db& database, const node& filter, dataset& set) {
     const node* condition = child(filter, r_expr);
     switch (filter.type) {
         case r_line_inter_expr:
@@ -258,17 +256,19 @@ bool sql::eval_filter(const node& filter, dataset& set) {
         case r_line_range_expr:
             return eval_line_range(filter, set);
         default:
-            return eval_exists_expr(filter, set);
+            return eval_exists_expr(database, filter, set);
     }
 }
 
-bool sql::eval_dataset_post(const node& post, const node& select, dataset& set) {
+}  // namespace
+
+bool eval_dataset_post(disk::db& database, const node& post, const node& select, dataset& set) {
     const node& operation = *post.first();
     switch (operation.type) {
         case r_order:
             return eval_order(operation, set, first_behind(select, post));
         case r_filter:
-            return eval_filter(*operation.first(), set);
+            return eval_filter(database, *operation.first(), set);
         case r_group:
             return eval_group(operation, set);
         case r_recompute:

@@ -12,8 +12,8 @@
 #include "algorithm/str.h"
 #include "db/disk/column_files.h"
 #include "db/disk/commit_unit.h"
+#include "db/sql/evaluators.h"
 #include "db/sql/file_clause.h"
-#include "db/sql/sql.h"
 #include "pk/gzip.h"
 #include "pk/tar.h"
 #include "util/refuse.h"
@@ -76,7 +76,8 @@ bool make_tables(disk::db& database, const adt::vector<pk::tar_v1::fi>& files) {
 
 }  // namespace
 
-bool sql::eval_restore(const node& statement) {
+bool eval_restore(sql& engine, const node& statement, dataset&) {
+    disk::db& database = engine.database;
     // Two at a time would build in the same directory. A script in a backup may restore another
     // one: that is this thread again, with another database.
     static std::recursive_mutex restoring;
@@ -90,7 +91,7 @@ bool sql::eval_restore(const node& statement) {
         disk::db fresh(beside);
         done = fresh.is_open() && make_tables(fresh, scripts.files);
         if (done) {
-            const std::unique_lock alone(tmt);
+            const std::unique_lock alone(sql::tmt);
             done = database.exchange_with(fresh);
         }
     }

@@ -1,9 +1,9 @@
 // select: rows of one table, expressions over them, and what is joined to the result.
 
+#include "db/sql/evaluators.h"
 #include "db/sql/expr.h"
 #include "db/sql/file_clause.h"
 #include "db/sql/literals.h"
-#include "db/sql/sql.h"
 #include "db/sql/top_rows.h"
 #include "util/refuse.h"
 
@@ -87,36 +87,8 @@ xstring stored_name(const xstring& name) {
     return name;
 }
 
-}  // namespace
-
-// A table that the first select_one makes joins the database when nothing can fail any more.
-bool sql::eval_select(const node& select, dataset& out, const row_scope* outer) {
-    std::unique_ptr<tab> made;
-    for (const node& part : children(select)) {
-        bool done = true;
-        switch (part.type) {
-            case r_select_one:
-                done = eval_select_one(part, out, outer) && store_as_table(part, out, made);
-                break;
-            case r_expand_h:
-                done = eval_expand_h(part, out, outer);
-                break;
-            case r_expand_v:
-                done = eval_expand_v(part, out, outer);
-                break;
-            case r_dataset_post:
-                done = eval_dataset_post(part, select, out);
-                break;
-            case r_export:
-                done = eval_export(part, out);
-                break;
-        }
-        if (!done) return false;
-    }
-    return !made || database.insert_tab(std::move(made));
-}
-
-bool sql::eval_select_one(const node& select_one, dataset& out, const row_scope* outer) {
+bool eval_select_one(disk::db& database, const node& select_one, dataset& out,
+                     const row_scope* outer) {
     out.clear();
     const node* from = child(select_one, r_table_name);
     const tab* table = from ? database.tab_of(fot_name(*from)) : nullptr;
@@ -126,20 +98,21 @@ bool sql::eval_select_one(const node& select_one, dataset& out, const row_scope*
     const top_rows top(select_one, table);
     const bool only_top = top.is_asked() && shows_columns(exprs, rows);
     if (!(only_top && top.find(ids)) &&
-        !select_where(table, child(select_one, r_where), ids, outer))
+        !select_where(database, table, child(select_one, r_where), ids, outer))
         return false;
     if (only_top) top.keep(ids);
     if (!select_exprs(exprs, rows, out)) return false;
     for (const node& part : children(select_one))
-        if (part.type == r_dataset_post && !eval_dataset_post(part, select_one, out)) return false;
+        if (part.type == r_dataset_post && !eval_dataset_post(database, part, select_one, out))
+            return false;
     return true;
 }
 
 // Each row meets the first one of the other set that has its key.
-bool sql::eval_expand_h(const node& join, dataset& out, const row_scope* outer) {
+bool eval_expand_h(disk::db& database, const node& join, dataset& out, const row_scope* outer) {
     dataset other;
     const node& select_one = *child(join, r_select_one);
-    if (!eval_select_one(select_one, other, outer)) return false;
+    if (!eval_select_one(database, select_one, other, outer)) return false;
 
     const node& key = *child(join, r_field_name);
     const u64 mine = column_of(out, key);
@@ -149,14 +122,15 @@ bool sql::eval_expand_h(const node& join, dataset& out, const row_scope* outer) 
     return true;
 }
 
-bool sql::eval_expand_v(const node& join, dataset& out, const row_scope* outer) {
+bool eval_expand_v(disk::db& database, const node& join, dataset& out, const row_scope* outer) {
     dataset other;
-    return eval_select_one(*child(join, r_select_one), other, outer) &&
+    return eval_select_one(database, *child(join, r_select_one), other, outer) &&
            out.join_v(std::move(other));
 }
 
 // Without an into or without rows there is nothing to make.
-bool sql::store_as_table(const node& select_one, const dataset& rows, std::unique_ptr<tab>& made) {
+bool store_as_table(disk::db& database, const node& select_one, const dataset& rows,
+                    std::unique_ptr<tab>& made) {
     const node* into = child(select_one, r_into_expr);
     if (!into || rows.empty()) return true;
     const xstring name = fot_name(*child(*into, r_table_name));
@@ -170,11 +144,45 @@ bool sql::store_as_table(const node& select_one, const dataset& rows, std::uniqu
     return true;
 }
 
-bool sql::eval_export(const node& clause, const dataset& set) {
+bool eval_export(const node& clause, const dataset& set) {
     const file_clause file(clause);
     if (file.path.length == 0) return false;
     return file.hex ? set.export_csvs(file.path, file.separator, file.replace, false)
                     : set.export_csv(file.path, file.separator, file.replace, false);
+}
+
+}  // namespace
+
+// A table that the first select_one makes joins the database when nothing can fail any more.
+bool eval_select(disk::db& database, const node& select, dataset& out, const row_scope* outer) {
+    std::unique_ptr<tab> made;
+    for (const node& part : children(select)) {
+        bool done = true;
+        switch (part.type) {
+            case r_select_one:
+                done = eval_select_one(database, part, out, outer) &&
+                       store_as_table(database, part, out, made);
+                break;
+            case r_expand_h:
+                done = eval_expand_h(database, part, out, outer);
+                break;
+            case r_expand_v:
+                done = eval_expand_v(database, part, out, outer);
+                break;
+            case r_dataset_post:
+                done = eval_dataset_post(database, part, select, out);
+                break;
+            case r_export:
+                done = eval_export(part, out);
+                break;
+        }
+        if (!done) return false;
+    }
+    return !made || database.insert_tab(std::move(made));
+}
+
+bool eval_select(sql& engine, const node& select, dataset& out) {
+    return eval_select(engine.database, select, out, nullptr);
 }
 
 }  // namespace vor::db::sql

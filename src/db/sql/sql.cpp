@@ -2,14 +2,12 @@
 
 #include <chrono>
 #include <cstdio>
-#include <cstring>
-#include <exception>
 #include <mutex>
-#include <shared_mutex>
 
 #include "db/disk/commit_unit.h"
-#include "db/sql/literals.h"
+#include "db/sql/guarded.h"
 #include "db/sql/statement_locks.h"
+#include "db/sql/statements.h"
 #include "disk_adt/frame_pool.h"
 #include "util/process.h"
 
@@ -27,22 +25,6 @@ namespace {
 // Only after such a statement it pays to look for memory that the system could have back.
 constexpr std::chrono::milliseconds long_time(200);
 
-// Memory that is used up, a lock that fails: the statement has failed and the next one can run.
-template <class Work>
-bool guarded(Work work) {
-    try {
-        return work();
-    } catch (const std::exception& failure) {
-        std::printf("statement failed: %s\n", failure.what());
-        return false;
-    }
-}
-
-// The statement's group, which can have a ";" behind the statement.
-const node& group_of(const node& tree) {
-    return *tree.first()->next();
-}
-
 }  // namespace
 
 bool sql::execute(const xstring_view& text, dataset& out) {
@@ -59,11 +41,11 @@ bool sql::execute(const xstring_view& text, dataset& out) {
 
 bool sql::execute(const node& tree, dataset& out) {
     return guarded([&] {
-        const node& statement = *group_of(tree).first();
+        const node& statement = statement_in(tree);
         const access needs = access_of(statement);
         out.clear();
         if (needs == access::refused) return false;
-        if (needs == access::none) return dispatch(statement, out);
+        if (needs == access::none) return evaluate(*this, statement, out);
         const auto start = std::chrono::steady_clock::now();
         const bool done = guarded([&] { return run(statement, needs, out); });
         if (std::chrono::steady_clock::now() - start > long_time) util::trim_memory();
@@ -82,175 +64,7 @@ bool sql::run(const node& statement, access needs, dataset& out) {
     const statement_locks locks(database, statement, needs);
     if (ending) return false;
     commit_unit unit(database);
-    return dispatch(statement, out) && unit.commit();
-}
-
-bool sql::dispatch(const node& statement, dataset& out) {
-    switch (statement.type) {
-        case r_select:
-            return eval_select(statement, out, nullptr);
-        case r_insert:
-            return eval_insert(statement);
-        case r_update:
-            return eval_update(statement);
-        case r_delete:
-            return eval_delete(statement, false);
-        case r_atom_exec:
-            return eval_atom_exec(statement);
-        case r_create:
-            return eval_create(statement);
-        case r_alter:
-            return eval_alter(statement);
-        case r_drop:
-            return eval_drop(statement);
-        case r_truncate:
-            return eval_truncate(statement);
-        case r_show_tabs:
-            return eval_show_tabs(out);
-        case r_fields_of:
-            return eval_fields_of(statement, out);
-        case r_rows_of:
-            return eval_rows_of(statement, out);
-        case r_cols_of:
-            return eval_cols_of(statement, out);
-        case r_import:
-            return eval_import(statement);
-        case r_load_csv:
-            return eval_load_csv(statement);
-        case r_save:
-            return eval_save(statement);
-        case r_backup:
-            return eval_backup(statement);
-        case r_load:
-            return eval_load(statement);
-        case r_exec:
-            return eval_exec(statement);
-        case r_restore:
-            return eval_restore(statement);
-        default:
-            return false;
-    }
-}
-
-// ---- scripts
-
-namespace {
-
-constexpr u32 max_nested_scripts = 16;  // a script can run itself
-constexpr u64 many_rows = 256 << 10;    // bytes of inserts that are worth building new files for
-
-}  // namespace
-
-// One statement of a script, with the blanks and comments around it.
-struct sql::script_part {
-    const char* start = nullptr;
-    const node* tree = nullptr;  // null: no statement begins here
-    const char* failure = nullptr;
-    syntax_tree memory{};
-
-    void parse(const char* at, const char* end) {
-        start = at;
-        tree = algorithm::cfg_parser::eval(sql_grammar(), at, u64(end - at), memory);
-        failure = eval_err.pos ? eval_err.pos : at;
-    }
-    bool has_semicolon() const { return has_literal(group_of(*tree), ";"); }
-    const node& statement() const { return *group_of(*tree).first(); }
-
-    // The table's name in an insert of values, else null.
-    const node* filled() const {
-        const bool fills = tree && statement().type == r_insert && has_semicolon() &&
-                           !child(statement(), r_select);
-        return fills ? child(statement(), r_table_name) : nullptr;
-    }
-};
-
-namespace {
-
-void report(const char* what, u64 position, const xstring_view& text) {
-    std::printf("%s at position: %d\n        ->%.*s\n", what, int(position), int(text.length),
-                text.data);
-}
-
-xstring_view line_at(const char* at, const char* end) {
-    const void* line_end = std::memchr(at, '\n', u64(end - at));
-    return {at, u64((line_end ? static_cast<const char*>(line_end) : end) - at)};
-}
-
-}  // namespace
-
-// Inserts into a table that has had no row yet: those from here on go in together, and now is what
-// follows them. False when they must run one by one, up to now: nothing has been changed. Between
-// the locks somebody else may insert rows, but not change columns or drop the table.
-bool sql::insert_first_rows(script_part& now, const char* end) {
-    const char* const start = now.start;
-    const node* name = now.filled();
-    if (!name || u64(end - start) < many_rows) return false;
-    const xstring_view written = name->text();
-    return guarded([&] {
-        const std::shared_lock columns_stay(tmt);
-        tab::first_rows rows;
-        tab* table;
-        {
-            const std::shared_lock using_database(database.lock);
-            table = database.tab_of(fot_name(*name));
-            if (!table) return false;
-            const std::unique_lock changing(table->lock);
-            if (table->now_id()) return false;
-            for (; name && name->text() == written; name = now.filled()) {
-                if (ending || !insert_values(now.statement(), *table, &rows)) return false;
-                now.parse(now.tree->end(), end);
-            }
-        }
-        if (u64(now.start - start) < many_rows) return false;
-        const std::unique_lock nobody_else(database.lock);
-        return rows.install(*table);
-    });
-}
-
-// "delete from t where id = 5;" begins with a whole statement that deletes every row. So a
-// statement without a ";" of its own runs only when another one, or nothing, follows it.
-bool sql::exec_from_str(const xstring_view& script) {
-    static thread_local u32 nested = 0;
-    if (script.length == 0 || nested == max_nested_scripts) return false;
-    struct level {
-        level() { ++nested; }
-        ~level() { --nested; }
-    } const inside;
-
-    const char* const end = script.data + script.length;
-    dataset set;
-    script_part parts[2];
-    script_part* now = &parts[0];
-    script_part* next = &parts[1];
-    now->parse(script.data, end);
-    const char* one_by_one = script.data;  // up to here
-    while (now->start != end) {
-        if (now->start >= one_by_one) {
-            const char* const start = now->start;
-            if (insert_first_rows(*now, end)) continue;
-            one_by_one = now->start;
-            if (now->start != start) now->parse(start, end);
-        }
-        const char* failure = now->failure;
-        bool broken = !now->tree;
-        if (!broken) {
-            next->parse(now->tree->end(), end);
-            if (next->start != end && !next->tree && !now->has_semicolon()) {
-                broken = true;
-                if (next->failure > failure) failure = next->failure;
-            }
-        }
-        if (broken) {
-            report("syntax error", u64(failure - script.data), line_at(now->start, end));
-            return false;
-        }
-        if (!execute(*now->tree, set)) {
-            report("exec failed", u64(now->start - script.data), now->tree->text());
-            if (in_script == after_failure::stop || ending) return false;
-        }
-        std::swap(now, next);
-    }
-    return true;
+    return evaluate(*this, statement, out) && unit.commit();
 }
 
 }  // namespace vor::db::sql

@@ -15,20 +15,9 @@
 
 #include "adt/vector.h"
 #include "db/disk/db.h"
-#include "db/sql/tree.h"
+#include "db/sql/statements.h"
 
 namespace vor::db::sql {
-
-enum class access : u8 {
-    refused,    // no such statement, or an into where no table can be made
-    none,       // takes locks itself, for each statement that it runs
-    read,       // its tables shared
-    change,     // its first table exclusive, those of nested selects shared
-    catalogue,  // the database exclusive
-    alone,      // tmt exclusive
-};
-
-access access_of(const node& statement);
 
 class statement_locks {
 public:

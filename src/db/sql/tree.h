@@ -49,6 +49,14 @@ inline const node* only(const node& part, rule type) {
     return at->type == type ? at : nullptr;
 }
 
+// The group of a whole tree: the statement, and perhaps a ";" behind it.
+inline const node& group_of(const node& tree) {
+    return *tree.first()->next();
+}
+inline const node& statement_in(const node& tree) {
+    return *group_of(tree).first();
+}
+
 // A keyword, sign or operator.
 inline bool is_literal(const node& part, const char* text) {
     return part.type == r_literal && part.text() == text;

@@ -5,10 +5,10 @@
 
 #include <algorithm>
 
+#include "db/sql/evaluators.h"
 #include "db/sql/expr.h"
 #include "db/sql/int_range.h"
 #include "db/sql/literals.h"
-#include "db/sql/sql.h"
 #include "util/refuse.h"
 
 namespace vor::db::sql {
@@ -37,13 +37,11 @@ op_type comparison_of(const node& sign) {
                               : (equal ? op_type::ge : op_type::gt);
 }
 
-}  // namespace
-
 // The conditions of one where clause.
-class sql::conditions {
+class conditions {
 public:
-    conditions(sql& engine, const tab& table, const row_scope* outer)
-        : engine(engine), table(table), outer(outer) {}
+    conditions(disk::db& database, const tab& table, const row_scope* outer)
+        : database(database), table(table), outer(outer) {}
 
     // A where_cond: chains of && with || between them.
     bool fulfil(const node& where_cond, id_list& out) {
@@ -118,7 +116,7 @@ private:
         }
         if (part.type != r_select) return true;
         dataset found;
-        if (!engine.eval_select(part, found, outer) || found.cols() == 0) return false;
+        if (!eval_select(database, part, found, outer) || found.cols() == 0) return false;
         for (dataset::row& line : found.lines) {
             if (line.values[0].is_null()) return false;
             out.push_back(std::move(line.values[0]));
@@ -297,15 +295,18 @@ private:
         return true;
     }
 
-    sql& engine;
+    disk::db& database;
     const tab& table;
     const row_scope* outer;
 };
 
-bool sql::select_where(const tab* table, const node* where, id_list& out, const row_scope* outer) {
+}  // namespace
+
+bool select_where(disk::db& database, const tab* table, const node* where, id_list& out,
+                  const row_scope* outer) {
     if (!table) return !where;
     const node* condition = where ? child(*where, r_where_cond) : nullptr;
-    if (condition) return conditions(*this, *table, outer).fulfil(*condition, out);
+    if (condition) return conditions(database, *table, outer).fulfil(*condition, out);
     table->all_id(out);
     return true;
 }

@@ -20,7 +20,9 @@
 
 namespace vor::db::sql {
 
+using disk::id_list;
 using disk::str;
+using disk::tab;
 using disk::text;
 
 inline std::string show_result(const dataset& set) {

@@ -1,0 +1,64 @@
+// What runs the statements. statements.cpp says which function each one needs.
+//
+// An evaluator gets its statement's node and answers whether it succeeded; what it has to say goes
+// to standard output. It takes no lock (statement_locks.h): the tables that its statement names
+// stay as they are, and those it changes belong to it alone.
+
+#pragma once
+
+#include "db/disk/tab.h"
+#include "db/sql/sql.h"
+
+namespace vor::db::sql {
+
+using disk::id_list;
+using disk::tab;
+
+struct row_scope;
+
+// ---- select.cpp
+bool eval_select(sql& engine, const node& select, dataset& out);
+
+// outer: the row that the enclosing statement looks at, or null.
+bool eval_select(disk::db& database, const node& select, dataset& out, const row_scope* outer);
+
+// ---- post.cpp: what follows a select changes its result set in place.
+bool eval_dataset_post(disk::db& database, const node& post, const node& select, dataset& set);
+
+// ---- where.cpp: the ids of the rows that fulfil a condition; of all rows without one.
+bool select_where(disk::db& database, const tab* table, const node* where, id_list& out,
+                  const row_scope* outer);
+
+// ---- change.cpp
+bool eval_insert(sql& engine, const node& statement, dataset& out);
+bool eval_update(sql& engine, const node& statement, dataset& out);
+bool eval_delete(sql& engine, const node& statement, dataset& out);
+bool eval_atom_exec(sql& engine, const node& statement, dataset& out);
+
+// The rows of an insert that lists them go into the table, or join the others in first.
+bool insert_values(const node& insert, tab& table, tab::first_rows* first);
+
+// ---- define.cpp
+bool eval_create(sql& engine, const node& statement, dataset& out);
+bool eval_alter(sql& engine, const node& statement, dataset& out);
+bool eval_drop(sql& engine, const node& statement, dataset& out);
+bool eval_truncate(sql& engine, const node& statement, dataset& out);
+bool eval_show_tabs(sql& engine, const node& statement, dataset& out);
+bool eval_fields_of(sql& engine, const node& statement, dataset& out);
+bool eval_rows_of(sql& engine, const node& statement, dataset& out);
+bool eval_cols_of(sql& engine, const node& statement, dataset& out);
+
+// The table that a statement is about. Null, with a line printed, when there is none.
+tab* table_of(const disk::db& database, const node& statement);
+
+// ---- files.cpp, restore.cpp. load, exec and restore are called without any lock and without a
+// commit unit.
+bool eval_import(sql& engine, const node& statement, dataset& out);
+bool eval_load_csv(sql& engine, const node& statement, dataset& out);
+bool eval_save(sql& engine, const node& statement, dataset& out);
+bool eval_backup(sql& engine, const node& statement, dataset& out);
+bool eval_load(sql& engine, const node& statement, dataset& out);
+bool eval_exec(sql& engine, const node& statement, dataset& out);
+bool eval_restore(sql& engine, const node& statement, dataset& out);
+
+}  // namespace vor::db::sql

@@ -1,0 +1,26 @@
+// The table of statements: what each one locks and which function runs it.
+
+#pragma once
+
+#include "db/dataset.h"
+#include "db/sql/tree.h"
+
+namespace vor::db::sql {
+
+class sql;
+
+enum class access : u8 {
+    refused,    // no such statement, or an into where no table can be made
+    none,       // takes locks itself, for each statement that it runs
+    read,       // its tables shared
+    change,     // its first table exclusive, those of nested selects shared
+    catalogue,  // the database exclusive
+    alone,      // tmt exclusive
+};
+
+access access_of(const node& statement);
+
+// Runs the statement, which has its locks. False: it was refused or failed.
+bool evaluate(sql& engine, const node& statement, disk::dataset& out);
+
+}  // namespace vor::db::sql
