@@ -129,7 +129,7 @@ struct toml::builder {
     }
 
 private:
-    bool refuse(const ast_v2* node) {
+    bool mark_bad(const ast_v2* node) {
         fault = node->start;
         return false;
     }
@@ -140,7 +140,7 @@ private:
         if (!name) return nullptr;
         val& v = out.vals.emplace_back();
         if (t.vals.emplace(std::string_view(name->data, name->length), &v).second) return &v;
-        refuse(key);
+        mark_bad(key);
         return nullptr;
     }
 
@@ -158,7 +158,7 @@ private:
             if (node->type != n_basic || *at != '\\') {
                 bytes += *at++;
             } else if (!unescape(at, bytes)) {
-                refuse(node);
+                mark_bad(node);
                 return nullptr;
             }
         }
@@ -176,11 +176,11 @@ private:
                 v.kind = val::integer;
                 const bool hex = written.starts_with("0x");
                 return number(written.substr(hex ? 2 : 0), v.as_integer, hex ? 16 : 10) ||
-                       refuse(node);
+                       mark_bad(node);
             }
             case n_float:
                 v.kind = val::real;
-                return number(written, v.as_real) || refuse(node);
+                return number(written, v.as_real) || mark_bad(node);
             case n_array:
                 return list(v, node);
             case n_inline:

@@ -18,6 +18,7 @@ bool dataset::row::val_all_eq(const row& other) const {
 // --- columns ---
 
 void dataset::col::resize(u64 n) {
+    for (u64 i = values.size; i < n && i < values.capacity; ++i) values[i] = val();
     ids.reserve_exact(n);
     values.reserve_exact(n);
     ids.size = values.size = n;
@@ -71,6 +72,8 @@ void dataset::resize(u64 rows, u64 cols) {
         blocks.reserve_exact(1);
         blocks.size = 1;
         blocks[0].reserve_exact(rows * cols);
+    } else {
+        std::fill_n(blocks[0].data, rows * cols, val());
     }
     lines.reserve_exact(rows);
     lines.size = rows;

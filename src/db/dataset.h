@@ -3,8 +3,6 @@
 // dataset   rows {row id, one value for each column} and the column names
 // col       one column of it {row ids, values}: every expression is evaluated as a whole column
 //
-// Vectors keep their slots when they shrink (adt/vector.h): after resize, fill every cell.
-//
 // Sorting, grouping and distinct values use the one order of val (db/val.h): NULL first, NaN last,
 // each equal to itself. Rows with equal keys come out in the reverse of the order they had.
 
@@ -83,7 +81,7 @@ struct dataset {
         adt::vector<val> values;
 
         u64 rows() const { return values.size; }
-        void resize(u64 n);  // fill every row afterwards
+        void resize(u64 n);  // new rows are NULL
         void add(u64 id, val value);
 
         // Value and id of row i. A column is as long as its reader wants: rows past the end repeat
@@ -121,7 +119,7 @@ struct dataset {
     // The memory of a small result serves the next one.
     void clear();
 
-    // Sets the number of rows and of cells in each; names stay. Fill every cell afterwards.
+    // Sets the number of rows and of cells in each. All of them are NULL then; names stay.
     void resize(u64 rows, u64 cols);
 
     row& row_at(u64 i) { return lines[i]; }

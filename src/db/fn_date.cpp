@@ -117,7 +117,7 @@ namespace {
 // Both arguments must be of one kind; texts of any length are.
 bool takes_pair(const fn_args& args, fn_kind kind, const char* name) {
     if (!takes(args, {kind, kind}, name)) return false;
-    return args[0].values[0].info().type == args[1].values[0].info().type || refuse(name);
+    return args[0].values[0].info().type == args[1].values[0].info().type || wrong_kind(name);
 }
 
 // Whole days, towards zero. The nanoseconds between two datetimes can exceed 64 bits.

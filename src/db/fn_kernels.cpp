@@ -1,12 +1,11 @@
 #include "db/fn_kernels.h"
 
-#include <cstdio>
+#include "util/refuse.h"
 
 namespace vor::db::disk {
 
-bool refuse(const char* name) {
-    std::printf("unsupport type in function %s\n", name);
-    return false;
+bool wrong_kind(const char* name) {
+    return util::refuse("unsupport type in function %s\n", name);
 }
 
 bool takes(const fn_args& args, std::initializer_list<fn_kind> kinds, const char* name) {
@@ -14,7 +13,7 @@ bool takes(const fn_args& args, std::initializer_list<fn_kind> kinds, const char
     for (const col& arg : args)
         if (arg.rows() == 0) return false;
     for (u64 i = 0; i < args.size; ++i)
-        if (!kinds.begin()[i](args[i].values[0].info())) return name && refuse(name);
+        if (!kinds.begin()[i](args[i].values[0].info())) return name && wrong_kind(name);
     return true;
 }
 

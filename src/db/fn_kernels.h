@@ -42,7 +42,7 @@ inline bool count(val_info v) {  // of rows, or a position
 }  // namespace kind
 
 // Prints that the function doesn't take these kinds; false.
-bool refuse(const char* name);
+bool wrong_kind(const char* name);
 
 // True when there is one argument for each kind, none is empty and all are of their kind. A
 // wrong kind is refused under that name, or silently without one.

@@ -32,7 +32,7 @@ VOR_MATH(atan)
 // The exponent may be anything, even an empty column, which reads as NULL.
 bool col::eval_fn_pow(col& out, const fn_args& args) {
     if (args.size != 2 || args[0].rows() == 0) return false;
-    if (!number(args[0].values[0].info())) return refuse("pow");
+    if (!number(args[0].values[0].info())) return wrong_kind("pow");
     return per_row<2>(out, args, val::val_pow);
 }
 

@@ -230,7 +230,7 @@ bool col::eval_fn_substr(col& out, const fn_args& args) {
 bool col::eval_fn_fuzzy_match(col& out, const fn_args& args) {
     if (args.size < 2 || args[0].rows() == 0 || args[1].rows() == 0) return false;
     if (!text(args[0].values[0].info()) || !text(args[1].values[0].info()))
-        return refuse("reg_match");
+        return wrong_kind("reg_match");
     const u64 given = args.size > 2 ? u8(val::val_x2u08(args[2].val_at(0), true)) : 0;
     per_row<2>(out, args, [=](const val& s, const val& p) {
         return truth(resembles(s.text(), p.text(), given ? given : p.text().length / 2));

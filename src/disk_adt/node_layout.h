@@ -66,13 +66,13 @@ struct node_layout {
 };
 
 // The widest record: 255 characters with a subtree size.
-constexpr u32 max_rec_len = 297;
+constexpr u32 longest_node = 297;
 
 template <class E>
 constexpr node_layout layout_of(bool sized) {
     static_assert(sizeof(store_v<fv_wts<E>>) == node_layout{sizeof(E), true}.rec_len());
     static_assert(sizeof(store_v<fv_wos<E>>) == node_layout{sizeof(E), false}.rec_len());
-    static_assert(node_layout{sizeof(E), true}.rec_len() <= max_rec_len);
+    static_assert(node_layout{sizeof(E), true}.rec_len() <= longest_node);
     return {sizeof(E), sized};
 }
 

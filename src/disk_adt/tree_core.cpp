@@ -68,7 +68,7 @@ bool tree_core::finish(operation& op) {
 }
 
 void tree_core::attach(i64 parent, u64 side, const void* entry) {
-    u8 record[max_rec_len];
+    u8 record[longest_node];
     set_field(record, parent_at, parent);
     set_field(record, left_at, no_node);
     set_field(record, right_at, no_node);

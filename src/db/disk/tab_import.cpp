@@ -28,7 +28,7 @@ constexpr decltype(&to_column<u8>) to_column_t[] = {VOR_COLUMN_TYPES(VOR_TO_COLU
 #undef VOR_TO_COLUMN
 
 // Rows on their way into the table.
-struct row_batch {
+struct csv_batch {
     static constexpr u64 most = 256;
 
     adt::vector<val> values;
@@ -97,14 +97,14 @@ bool tab::import_rows(util::csv_rows& records, bool hex) {
         (void)commit_unit::settle(owner);
         return refuse_line(records, hex, rows() - before + 1);
     };
-    row_batch batch;
+    csv_batch batch;
     got next;
     bool fits = true;
     do {
         next = records.next(cells);
         const bool is_row = next == got::record && cells.size == names.size;
         fits = is_row && complete && batch.add(cells, types, hex);
-        if (fits && batch.rows < row_batch::most) continue;
+        if (fits && batch.rows < csv_batch::most) continue;
 
         if (insert_rows(target, batch.values) < batch.rows || !unit.checkpoint(batch.rows))
             return refused();

@@ -50,7 +50,7 @@ bool find_cell(const cell_list& header, const xstring& name, u64& at) {
     return found == 1;
 }
 
-bool refuse(const loaded& column, bool big) {
+bool refuse_column(const loaded& column, bool big) {
     return util::refuse(big ? "export filed '%.*s' failed\n" : "load column named %.*s failed!\n",
                         column.name);
 }
@@ -67,7 +67,7 @@ bool read_rows(util::csv_rows& records, u64 width, const adt::vector<loaded>& co
         }
         ++rows;
         for (const loaded& column : columns) {
-            if (!column.add(rows, cells[column.cell])) return refuse(column, big);
+            if (!column.add(rows, cells[column.cell])) return refuse_column(column, big);
         }
     }
     return next == got::end;
@@ -110,7 +110,7 @@ bool tab::load_columns(const xstring& path, const xstring& separator, bool hex, 
         from.push_back({at->value.first, 0, hex && column.vi.is_string(),
                         contents[contents.size - 1].built.get()});
         loaded& last = from[from.size - 1];
-        if (!find_cell(header, last.name, last.cell)) return refuse(last, big);
+        if (!find_cell(header, last.name, last.cell)) return refuse_column(last, big);
     }
 
     u64 rows = 0;

@@ -14,7 +14,7 @@ using disk::val_info;
 
 namespace {
 
-struct column_def {
+struct wanted_column {
     xstring name;
     val_info type;
     disk::fd_opt opt;
@@ -34,9 +34,9 @@ val_info type_named(const xstring_view& written) {
     return {};
 }
 
-column_def read_column(const node& field_opt) {
+wanted_column read_column(const node& field_opt) {
     const node& type = *child(field_opt, r_data_type_opt);
-    column_def column{
+    wanted_column column{
         fot_name(*child(field_opt, r_field_name)), type_named(type.first()->text()), {}};
     bool* flag = &column.opt.allow_repeat;
     for (const node& part : children(type)) {
@@ -54,13 +54,13 @@ bool is_free_name(const tab& table, const xstring& column) {
 }
 
 bool add_column(tab& table, const node& field_opt) {
-    const column_def column = read_column(field_opt);
+    const wanted_column column = read_column(field_opt);
     return is_free_name(table, column.name) &&
            table.add_column(column.name, column.type, column.opt);
 }
 
 bool modify_column(tab& table, const node& field_opt) {
-    const column_def column = read_column(field_opt);
+    const wanted_column column = read_column(field_opt);
     if (!table.is_exists_field(column.name))
         return util::refuse("not exists field named %.*s\n", column.name);
     return table.alter_fd(column.name, column.type, column.opt);
