@@ -24,13 +24,13 @@ struct range_code {
 };
 
 // Codes 257 to 285: the length of a copy.
-inline constexpr range_code cbl_ct[29] = {
+inline constexpr range_code length_ranges[29] = {
     {3, 0},  {4, 0},  {5, 0},  {6, 0},   {7, 0},   {8, 0},   {9, 0},   {10, 0},  {11, 1}, {13, 1},
     {15, 1}, {17, 1}, {19, 2}, {23, 2},  {27, 2},  {31, 2},  {35, 3},  {43, 3},  {51, 3}, {59, 3},
     {67, 4}, {83, 4}, {99, 4}, {115, 4}, {131, 5}, {163, 5}, {195, 5}, {227, 5}, {258, 0}};
 
 // The distance of a copy.
-inline constexpr range_code cbd_ct[distance_codes] = {
+inline constexpr range_code distance_ranges[distance_codes] = {
     {1, 0},     {2, 0},     {3, 0},     {4, 0},      {5, 1},      {7, 1},
     {9, 2},     {13, 2},    {17, 3},    {25, 3},     {33, 4},     {49, 4},
     {65, 5},    {97, 5},    {129, 6},   {193, 6},    {257, 7},    {385, 7},
@@ -38,17 +38,17 @@ inline constexpr range_code cbd_ct[distance_codes] = {
     {4097, 11}, {6145, 11}, {8193, 12}, {12289, 12}, {16385, 13}, {24577, 13}};
 
 // The order in which the lengths of the length codes are sent.
-inline constexpr u8 oda[length_codes] = {16, 17, 18, 0, 8,  7, 9,  6, 10, 5,
-                                         11, 4,  12, 3, 13, 2, 14, 1, 15};
+inline constexpr u8 length_order[length_codes] = {16, 17, 18, 0, 8,  7, 9,  6, 10, 5,
+                                                  11, 4,  12, 3, 13, 2, 14, 1, 15};
 
 // Code lengths of the fixed literal and length code.
-constexpr std::array<u8, 288> make_lbc_t() {
+constexpr std::array<u8, 288> make_fixed_lengths() {
     std::array<u8, 288> lengths{};
     for (u32 symbol = 0; symbol < lengths.size(); ++symbol)
         lengths[symbol] = symbol < 144 ? 8 : symbol < 256 ? 9 : symbol < 280 ? 7 : 8;
     return lengths;
 }
-inline constexpr std::array<u8, 288> lbc_t = make_lbc_t();
+inline constexpr std::array<u8, 288> fixed_lengths = make_fixed_lengths();
 
 constexpr std::array<u8, 32> make_fixed_distances() {
     std::array<u8, 32> lengths{};

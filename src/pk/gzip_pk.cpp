@@ -33,9 +33,10 @@ struct code_lookup {
     u8 distances[window_length];
 
     code_lookup() {
-        for (u32 i = 0; i < sizeof lengths; ++i) lengths[i] = code_of(cbl_ct, 29, i + least_copy);
+        for (u32 i = 0; i < sizeof lengths; ++i)
+            lengths[i] = code_of(length_ranges, 29, i + least_copy);
         for (u32 i = 0; i < sizeof distances; ++i)
-            distances[i] = code_of(cbd_ct, distance_codes, i + 1);
+            distances[i] = code_of(distance_ranges, distance_codes, i + 1);
     }
 };
 const code_lookup& lookup() {
@@ -45,7 +46,7 @@ const code_lookup& lookup() {
 
 // Code lengths of at most limit bits that make the text with these frequencies shortest. Cheaper
 // and cheaper coins are paired up `limit` times; a symbol's length is how often it was used.
-void htl_ff(const u32* frequencies, u32 count, u32 limit, u8* lengths) {
+void shortest_lengths(const u32* frequencies, u32 count, u32 limit, u8* lengths) {
     std::fill_n(lengths, count, 0);
     std::vector<u32> leaves;
     for (u32 symbol = 0; symbol < count; ++symbol)
@@ -161,8 +162,8 @@ struct block_codes {
     u32 literal_count = 0, distance_count = 0, length_count = 0;
 
     u64 choose(const u32* literal_use, const u32* distance_use) {
-        htl_ff(literal_use, literal_codes, 15, literals.lengths);
-        htl_ff(distance_use, distance_codes, 15, distances.lengths);
+        shortest_lengths(literal_use, literal_codes, 15, literals.lengths);
+        shortest_lengths(distance_use, distance_codes, 15, distances.lengths);
         literal_count = used_codes(literals.lengths, literal_codes, 257);
         distance_count = used_codes(distances.lengths, distance_codes, 1);
         rle_encode(literals.lengths, literal_count, sent);
@@ -173,9 +174,9 @@ struct block_codes {
             ++use[r.symbol];
             bits += r.extra_bits;
         }
-        htl_ff(use, length_codes, 7, lengths.lengths);
+        shortest_lengths(use, length_codes, 7, lengths.lengths);
         u8 ordered[length_codes];
-        for (u32 i = 0; i < length_codes; ++i) ordered[i] = lengths.lengths[oda[i]];
+        for (u32 i = 0; i < length_codes; ++i) ordered[i] = lengths.lengths[length_order[i]];
         length_count = used_codes(ordered, length_codes, 4);
         literals.set_codes(literal_codes);
         distances.set_codes(distance_codes);
@@ -189,7 +190,7 @@ struct block_codes {
         out.pk_n(literal_count - 257, 5);
         out.pk_n(distance_count - 1, 5);
         out.pk_n(length_count - 4, 4);
-        for (u32 i = 0; i < length_count; ++i) out.pk_n(lengths.lengths[oda[i]], 3);
+        for (u32 i = 0; i < length_count; ++i) out.pk_n(lengths.lengths[length_order[i]], 3);
         for (const rle& r : sent) {
             out.pk_c(lengths, r.symbol);
             out.pk_n(r.extra, r.extra_bits);
@@ -201,9 +202,9 @@ struct fixed_codes {
     code_table literals, distances;
 
     fixed_codes() {
-        std::copy(lbc_t.begin(), lbc_t.end(), literals.lengths);
+        std::copy(fixed_lengths.begin(), fixed_lengths.end(), literals.lengths);
         std::copy(fixed_distances.begin(), fixed_distances.end(), distances.lengths);
-        literals.set_codes(lbc_t.size());
+        literals.set_codes(fixed_lengths.size());
         distances.set_codes(fixed_distances.size());
     }
 };
@@ -219,9 +220,9 @@ void write_records(const std::vector<minfo>& records, const code_table& literals
         const u32 length = codes.lengths[r.length - least_copy];
         const u32 distance = codes.distances[r.distance - 1];
         out.pk_c(literals, 257 + length);
-        out.pk_n(r.length - cbl_ct[length].base, cbl_ct[length].extra_bits);
+        out.pk_n(r.length - length_ranges[length].base, length_ranges[length].extra_bits);
         out.pk_c(distances, distance);
-        out.pk_n(r.distance - cbd_ct[distance].base, cbd_ct[distance].extra_bits);
+        out.pk_n(r.distance - distance_ranges[distance].base, distance_ranges[distance].extra_bits);
     }
     out.pk_c(literals, end_of_block);
 }
@@ -254,7 +255,7 @@ struct usage {
             const u32 distance = codes.distances[r.distance - 1];
             ++literals[257 + length];
             ++distances[distance];
-            extra_bits += cbl_ct[length].extra_bits + cbd_ct[distance].extra_bits;
+            extra_bits += length_ranges[length].extra_bits + distance_ranges[distance].extra_bits;
         }
         ++literals[end_of_block];
     }

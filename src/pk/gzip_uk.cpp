@@ -152,7 +152,7 @@ struct decoder {
     }
 
     bool fixed_codes() {
-        return literals.ht_fl(lbc_t.data(), lbc_t.size()) &&
+        return literals.ht_fl(fixed_lengths.data(), fixed_lengths.size()) &&
                distances.ht_fl(fixed_distances.data(), fixed_distances.size());
     }
 
@@ -160,7 +160,7 @@ struct decoder {
         const u32 literal_count = in.uk_n(5) + 257, distance_count = in.uk_n(5) + 1;
         const u32 length_count = in.uk_n(4) + 4;
         u8 sent[length_codes] = {};
-        for (u32 i = 0; i < length_count; ++i) sent[oda[i]] = static_cast<u8>(in.uk_n(3));
+        for (u32 i = 0; i < length_count; ++i) sent[length_order[i]] = static_cast<u8>(in.uk_n(3));
         code_reader lengths;
         // A run of lengths may lead from the first code into the second.
         u8 all[288 + 32] = {};
@@ -201,7 +201,7 @@ struct decoder {
             }
             if (symbol == end_of_block) return true;
             if (symbol >= literal_codes) return fail(bad_symbol);
-            if (!copy(cbl_ct[symbol - 257])) return false;
+            if (!copy(length_ranges[symbol - 257])) return false;
         }
         return false;
     }
@@ -211,7 +211,8 @@ struct decoder {
         u32 symbol;
         if (!distances.next(in, symbol)) return fail("cant find node in dec_pc");
         if (symbol >= distance_codes) return false;
-        return out.copy(cbd_ct[symbol].base + in.uk_n(cbd_ct[symbol].extra_bits), length);
+        return out.copy(distance_ranges[symbol].base + in.uk_n(distance_ranges[symbol].extra_bits),
+                        length);
     }
 
     bool read_block(bool& last) {

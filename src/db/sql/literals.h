@@ -23,7 +23,7 @@ using adt::string::xstring_view;
 // A text with its escapes replaced.
 xstring from_bs(const xstring_view& text);
 
-// The name in a table_name, field_name or field node.
+// The name in a node that names a field or a table: table_name, field_name, field.
 xstring fot_name(const node& name);
 
 // The text of a string node.
