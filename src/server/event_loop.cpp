@@ -1,15 +1,18 @@
 #include "server/event_loop.h"
 
 #include <arpa/inet.h>
+#include <fcntl.h>
 #include <netinet/in.h>
 #include <sys/epoll.h>
 #include <sys/prctl.h>
+#include <sys/resource.h>
 #include <sys/signalfd.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <cstdio>
 #include <cstring>
 #include <ctime>
@@ -18,6 +21,8 @@
 #include "server/mtp.h"
 #include "server/sql_s_filter.h"
 #include "util/process.h"
+
+using namespace std::chrono_literals;
 
 namespace vor {
 
@@ -46,6 +51,15 @@ void set_option(int socket, int option, int value, const char* name) {
     std::printf("setsockopt %s with error info %s!\n", name, std::strerror(errno));
 }
 
+// Socket numbers from here on are left to the files of tables.
+u32 numbers_for_sockets() {
+    constexpr rlim_t most_for_files = 1024;
+    rlimit files;
+    if (::getrlimit(RLIMIT_NOFILE, &files) != 0) return mtp::max_slots;
+    const rlim_t rest = files.rlim_cur - std::min(files.rlim_cur / 4, most_for_files);
+    return static_cast<u32>(std::min<rlim_t>(rest, mtp::max_slots));
+}
+
 u32 threads_of(const server_settings& settings) {
     const int counts[] = {0, 0, settings.fsn, settings.qsn, settings.qn};
     return static_cast<u32>(std::max(counts[settings.mm], 0));
@@ -56,14 +70,16 @@ public:
     event_loop(const server_settings& settings, db::disk::db& database)
         : service{database, settings.users},
           port(settings.def_port),
-          dispatcher(settings.mm, threads_of(settings), epfd.number) {}
+          dispatcher(settings.mm, threads_of(settings), epfd.number),
+          sockets(std::min(dispatcher.sockets(), numbers_for_sockets())) {}
 
     bool start();  // false: it has said why not
-    void run();
+    void run();    // until somebody wants it to end, and all connections have
 
 private:
     bool listen();
-    bool watch(int number, u32 events = EPOLLIN);
+    bool watch(int number);
+    void handle_events(std::chrono::milliseconds longest_wait);
     void handle(const epoll_event& event);
     void read_signal();
     void read_console(bool readable);
@@ -79,6 +95,7 @@ private:
     const sigset_t ending = ending_signals();
     const descriptor signals{::signalfd(-1, &ending, SFD_NONBLOCK | SFD_CLOEXEC)};
     mtp dispatcher;  // ends before the rest
+    const u32 sockets;
     bool quit_sig = false;
     int accept_error = 0;  // the last one, printed once
 };
@@ -117,9 +134,9 @@ bool event_loop::listen() {
     return true;
 }
 
-bool event_loop::watch(int number, u32 events) {
+bool event_loop::watch(int number) {
     epoll_event event = {};
-    event.events = events;
+    event.events = EPOLLIN;
     event.data.fd = number;
     return ::epoll_ctl(epfd.number, EPOLL_CTL_ADD, number, &event) == 0;
 }
@@ -128,14 +145,28 @@ bool event_loop::watch(int number, u32 events) {
 
 void event_loop::run() {
     ::prctl(PR_SET_TIMERSLACK, 1);  // otherwise the pause takes five times as long
-    constexpr timespec pause{0, 10'000};
-    epoll_event events[512];
+    auto next_look = mtp::clock::now();
     while (!quit_sig) {
-        ::nanosleep(&pause, nullptr);
-        const int count = ::epoll_wait(epfd.number, events, std::size(events), -1);
-        if (count < 0) std::printf("epoll_wait error %s\n", std::strerror(errno));
-        for (int i = 0; i < count; ++i) handle(events[i]);
+        handle_events(1s);
+        if (mtp::clock::now() < next_look) continue;
+        dispatcher.cut_off();
+        next_look = mtp::clock::now() + 1s;
     }
+    for (const int number : {sid.number, STDIN_FILENO, signals.number})
+        ::epoll_ctl(epfd.number, EPOLL_CTL_DEL, number, nullptr);
+    ::shutdown(sid.number, SHUT_RDWR);
+    db::sql::sql::ending = true;
+    while (!dispatcher.end()) handle_events(10ms);
+}
+
+void event_loop::handle_events(std::chrono::milliseconds longest_wait) {
+    constexpr timespec pause{0, 10'000};
+    ::nanosleep(&pause, nullptr);
+    epoll_event events[512];
+    const int wait = static_cast<int>(longest_wait.count());
+    const int count = ::epoll_wait(epfd.number, events, std::size(events), wait);
+    if (count < 0) std::printf("epoll_wait error %s\n", std::strerror(errno));
+    for (int i = 0; i < count; ++i) handle(events[i]);
 }
 
 // An error or a hang-up is found by reading.
@@ -205,11 +236,17 @@ void event_loop::cp_cmd(const xstring_view& text) {
 
 // ---- connections
 
+// When all numbers are taken, the oldest connection that hasn't logged in makes room.
 void event_loop::accept() {
     sockaddr_in address = {};
     socklen_t length = sizeof address;
-    const int number = ::accept4(sid.number, reinterpret_cast<sockaddr*>(&address), &length,
-                                 SOCK_NONBLOCK | SOCK_CLOEXEC);
+    int number = ::accept4(sid.number, reinterpret_cast<sockaddr*>(&address), &length,
+                           SOCK_NONBLOCK | SOCK_CLOEXEC);
+    if (number >= static_cast<int>(sockets) && dispatcher.end_stranger()) {
+        const int high = number;
+        number = ::fcntl(high, F_DUPFD_CLOEXEC, 0);
+        ::close(high);
+    }
     if (number >= 0) {
         accept_error = 0;
         try {
@@ -229,19 +266,16 @@ void event_loop::connect(u32 number, const sockaddr_in& address) {
     ::inet_ntop(AF_INET, &address.sin_addr, ip, sizeof ip);
     std::printf("peer ip = \"%s\" with port = %d with sid = %d come in!\n", ip,
                 ntohs(address.sin_port), static_cast<int>(number));
-    if (number >= dispatcher.sockets()) {
+    if (number >= sockets) {
         std::printf(
             "connection sid = %d, is more the thread_fs's maximum number(%d), will close.\n",
-            static_cast<int>(number), static_cast<int>(dispatcher.sockets()));
+            static_cast<int>(number), static_cast<int>(sockets));
         ::close(static_cast<int>(number));
         return;
     }
     slot* s = dispatcher.slot_of(number);
     if (!s) s = &dispatcher.add_slot(make_slot(number));
-    s->peer.open.exchange(false);  // whoever closed the number before is done with the ip
-    s->peer.ip = ip;
-    s->peer.open = true;
-    if (!watch(static_cast<int>(number), mtp::one_request)) close_sid(s->peer);
+    dispatcher.connect(*s, ip);
 }
 
 std::unique_ptr<slot> event_loop::make_slot(u32 number) {
@@ -274,7 +308,6 @@ int run_server(const server_settings& settings) {
     event_loop loop(settings, database);
     if (!loop.start()) return -1;
     loop.run();
-    db::sql::sql::ending = true;
     return 0;
 }
 

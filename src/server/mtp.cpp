@@ -1,12 +1,13 @@
 #include "server/mtp.h"
 
-#include <poll.h>
+#include <linux/sockios.h>
+#include <sys/epoll.h>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
-#include <chrono>
 #include <cstdio>
 #include <cstring>
 #include <new>
@@ -15,9 +16,8 @@ namespace vor {
 
 namespace {
 
-constexpr u64 max_bfz = 65536;           // bytes for one read or write
-constexpr int longest_silence = 10'000;  // ms in which a client must take a byte of its reply
-constexpr int last_wait = 1000;          // ms for all of it, when the server ends
+constexpr u64 max_bfz = 65536;  // bytes for one read or write
+constexpr std::chrono::seconds last_patience(1);
 
 // The thread counts of the queues of a mode. No mode works without a thread.
 std::vector<u32> queues_of(int mode, u32 threads) {
@@ -32,37 +32,17 @@ std::vector<u32> queues_of(int mode, u32 threads) {
     }
 }
 
-}  // namespace
-
-// False, with errno, when the client is gone or doesn't read.
-bool mtp::send_all(int socket, const xstring& data) const {
-    using clock = std::chrono::steady_clock;
-    clock::time_point end = clock::time_point::max();
-    int silence = 0;
-    for (u64 sent = 0; sent < data.length;) {
-        const u64 length = std::min(data.length - sent, max_bfz);
-        const ssize_t took = ::send(socket, data.data + sent, length, MSG_NOSIGNAL);
-        if (took >= 0) {
-            sent += static_cast<u64>(took);
-            silence = 0;
-        } else if (errno == EAGAIN && silence < longest_silence) {
-            if (ending) {
-                end = std::min(end, clock::now() + std::chrono::milliseconds(last_wait));
-                if (clock::now() >= end) silence = longest_silence;
-            }
-            // A slow reader makes less room than poll asks for: try again from time to time.
-            constexpr int step = 100;
-            pollfd room{socket, POLLOUT, 0};
-            if (::poll(&room, 1, step) == 0) silence += step;
-        } else if (errno != EINTR) {
-            if (errno == EAGAIN) errno = ETIMEDOUT;
-            return false;
-        }
-    }
-    return true;
+// Bytes of the reply that have arrived: what the kernel still keeps has not.
+i64 taken_of(const slot& s) {
+    int kept = 0;
+    ::ioctl(static_cast<int>(s.peer.sid), SIOCOUTQ, &kept);
+    return static_cast<i64>(s.reply.sent) - kept;
 }
 
-mtp::mtp(int mode, u32 threads, int epfd) : mode(mode), epfd(epfd), slots(max_slots) {
+}  // namespace
+
+mtp::mtp(int mode, u32 threads, int epfd, clock::duration patience)
+    : mode(mode), epfd(epfd), patience(patience), slots(max_slots) {
     for (const u32 count : queues_of(mode, threads)) {
         queues.push_back(std::make_unique<conpar::qtp>(count));
         if (!queues.back()->is_running()) break;
@@ -73,18 +53,30 @@ bool mtp::is_running() const {
     return queues.empty() || queues.back()->is_running();
 }
 
-// The sockets are closed last: a request that still runs may open files, which must not get their
-// numbers.
 mtp::~mtp() {
-    ending = true;
     queues.clear();
     for (const auto& s : slots) {
-        if (s) close_sid(s->peer);
+        if (!s || !s->peer.open) continue;
+        close_sid(s->peer);
+        ::close(static_cast<int>(s->peer.sid));
     }
 }
 
+// ---- Who has a slot
+
 slot& mtp::add_slot(std::unique_ptr<slot> s) {
     return *(slots[s->peer.sid] = std::move(s));
+}
+
+void mtp::connect(slot& s, const xstring& ip) {
+    take(s);
+    s.peer.ip = ip;
+    s.peer.since = clock::now();
+    s.peer.open = true;
+    epoll_event none = {};
+    if (epfd >= 0 && ::epoll_ctl(epfd, EPOLL_CTL_ADD, static_cast<int>(s.peer.sid), &none) != 0)
+        hang_up(s);
+    let_go(s);
 }
 
 void mtp::cp(u32 sid) {
@@ -97,39 +89,57 @@ void mtp::cp(u32 sid) {
         std::printf("id = %d more than max. will return!\n", static_cast<int>(sid));
         return;
     }
-    if (s->busy.exchange(true)) return watch_again(*s);  // the worker is just about to let go
-    if (!s->peer.open) {
-        s->busy = false;
-        return;
-    }
-    const auto work_on = [this, s] {
-        work(*s);
-        watch_again(*s);
-        s->busy = false;
+    call(*s);
+}
+
+void mtp::call(slot& s) {
+    if (s.calls.fetch_add(1) > 0) return;
+    if (!s.peer.open) return give_back(s);
+    const auto work_on = [this, &s] {
+        work(s);
+        let_go(s);
     };
     if (queues.empty()) return work_on();
     try {
-        queues[sid % queues.size()]->commit(work_on);
-    } catch (const std::bad_alloc&) {  // a later call may have room in the queue
-        watch_again(*s);
-        s->busy = false;
+        queues[s.peer.sid % queues.size()]->commit(work_on);
+    } catch (const std::bad_alloc&) {  // the next event may find room in the queue
+        let_go(s);
     }
 }
 
-void mtp::watch_again(const slot& s) const {
-    if (epfd < 0 || !s.peer.open) return;
-    epoll_event event = {};
-    event.events = one_request;
-    event.data.fd = static_cast<int>(s.peer.sid);
-    ::epoll_ctl(epfd, EPOLL_CTL_MOD, event.data.fd, &event);
+bool mtp::take(slot& s) {
+    u32 none = 0;
+    return s.calls.compare_exchange_strong(none, 1);
 }
 
+void mtp::give_back(slot& s) {
+    if (s.calls.exchange(0) > 1 && s.peer.open) call(s);
+}
+
+void mtp::let_go(slot& s) {
+    const int number = static_cast<int>(s.peer.sid);
+    if (!s.peer.open) {
+        s.calls = 0;
+        ::close(number);
+        return;
+    }
+    if (epfd >= 0) {
+        epoll_event next = {};
+        next.events = EPOLLONESHOT | (s.reply.piece.length ? EPOLLOUT : EPOLLIN);
+        next.data.fd = number;
+        ::epoll_ctl(epfd, EPOLL_CTL_MOD, number, &next);
+    }
+    give_back(s);
+}
+
+// ---- Requests and replies
+
 void mtp::work(slot& s) {
+    if (s.reply.piece.length) return send(s);
     char piece[max_bfz];
     const ssize_t got = ::read(static_cast<int>(s.peer.sid), piece, sizeof piece);
-    if (got < 0 && errno == EAGAIN) return;
+    if (got < 0 && errno == EAGAIN && !ending) return;
     if (got <= 0) return hang_up(s);
-    if (ending) return;
     try {
         xstring data(piece, static_cast<u64>(got));
         answer(s, data);
@@ -144,23 +154,99 @@ void mtp::answer(slot& s, xstring& data) {
     if (request == flow::more) return;
     s.in->clear();
     if (request == flow::failed) return;
-    flow reply;
+    s.reply.piece = std::move(data);
+    if (next_piece(s)) send(s);
+}
+
+// False: there is nothing more to send.
+bool mtp::next_piece(slot& s) {
+    const flow next = s.out->push(s.reply.piece);
+    s.reply.sent = 0;
+    s.reply.since = {};
+    s.reply.last = next == flow::done;
+    if (next == flow::failed) s.reply.piece = {};
+    return next != flow::failed;
+}
+
+void mtp::send(slot& s) const {
+    auto& [piece, sent, last, taken, since] = s.reply;
     do {
-        reply = s.out->push(data);
-        if (reply == flow::failed) return;
-        if (!send_all(static_cast<int>(s.peer.sid), data)) {
-            std::printf("send error %s\n", std::strerror(errno));
-            return hang_up(s);
+        while (sent < piece.length) {
+            const u64 length = std::min(piece.length - sent, max_bfz);
+            const ssize_t took =
+                ::send(static_cast<int>(s.peer.sid), piece.data + sent, length, MSG_NOSIGNAL);
+            if (took >= 0) {
+                sent += static_cast<u64>(took);
+            } else if (errno == EAGAIN) {
+                return;
+            } else if (errno != EINTR) {
+                std::printf("send error %s\n", std::strerror(errno));
+                return hang_up(s);
+            }
         }
-    } while (reply == flow::more);
+    } while (!last && next_piece(s));
     s.out->clear();
+    piece = {};
+    if (ending) hang_up(s);
 }
 
 void mtp::hang_up(slot& s) {
     s.in->clear();
     s.out->clear();
     s.in->close();
+    s.reply.piece = {};
     close_sid(s.peer);
+}
+
+// ---- Connections that are ended
+
+void mtp::cut_off() {
+    const clock::time_point now = clock::now();
+    for (const auto& s : slots) {
+        if (!s || !take(*s)) continue;
+        auto& reply = s->reply;
+        if (!s->peer.open || reply.piece.length == 0) {
+            give_back(*s);
+            continue;
+        }
+        const i64 taken = taken_of(*s);
+        const bool first_look = reply.since == clock::time_point();
+        if (first_look || (taken != reply.taken && !ending)) {
+            reply.taken = taken;
+            reply.since = now;
+        }
+        if (now - reply.since < (ending ? last_patience : patience)) {
+            give_back(*s);
+            continue;
+        }
+        std::printf("send error %s\n", std::strerror(ETIMEDOUT));
+        hang_up(*s);
+        let_go(*s);
+    }
+}
+
+bool mtp::end_stranger() {
+    slot* oldest = nullptr;
+    for (const auto& s : slots) {
+        if (!s || !s->peer.open || s->peer.logged_in || s->calls) continue;
+        if (!oldest || s->peer.since < oldest->peer.since) oldest = s.get();
+    }
+    if (!oldest || !take(*oldest)) return false;
+    hang_up(*oldest);
+    let_go(*oldest);
+    return true;
+}
+
+bool mtp::end() {
+    ending = true;
+    bool over = true;
+    for (const auto& s : slots) {
+        if (!s || (!s->calls && !s->peer.open)) continue;
+        over = false;
+        if (!s->calls) call(*s);
+    }
+    cut_off();
+    return over;
 }
 
 }  // namespace vor

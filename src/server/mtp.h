@@ -1,16 +1,20 @@
-// The dispatcher: gives every socket that has something to read to a thread, which handles it.
+// mtp: the dispatcher. It gives every socket that something has happened on to a thread.
 //
 //   a connection's life
-//     accept       event thread: its socket's number gets a slot
-//     request      event thread: cp(sid) queues the slot
-//                  worker: read, input chain, output chain, write, wait for the next event
+//     accept       event thread: connect(sid), its socket's number gets a slot
+//     request      event thread: cp(sid) ("cope with it") queues the slot
+//                  worker: read, input chain, output chain, send
+//     slow reader  worker: sends what there is room for and lets go; the rest follows when the
+//                  socket has room again, so nobody waits for a client that doesn't read
 //     end          worker: the client has left, or a filter has ended it; the slot stays
 //
 //   slot of a socket number
 //     peer         who is connected; whether anybody is
 //     in, out      the filter chains, made for the number's first connection and used by all later
 //                  ones
-//     busy         a worker has it or will have it
+//     reply        what is being sent
+//     calls        events that nobody has answered yet. Who takes it from 0 to 1 has the slot: one
+//                  thread at a time handles a socket, and its bytes stay in order
 //
 //   mode   threads              a socket's requests run on
 //   1      none                 the event thread
@@ -18,14 +22,13 @@
 //   3      n, a queue for each  thread sid % n
 //   4      n, one queue         any of them
 //
-// A slot that is busy or not open is left alone. So one thread at a time handles a socket, its
-// bytes stay in order, and a number that now belongs to a database file isn't read from. For the
-// same reason a worker lets go of a slot only after it has closed the socket.
+// The event set reports a socket once, then whoever has the slot asks for the next event: a client
+// that sends ahead doesn't keep the event thread turning. A closed socket's number goes to the next
+// file that is opened, perhaps one of the database: nobody may use it then, so it is closed last.
 
 #pragma once
 
-#include <sys/epoll.h>
-
+#include <chrono>
 #include <memory>
 #include <vector>
 
@@ -39,20 +42,30 @@ struct slot {
     sip peer;
     std::unique_ptr<in_filter_chain> in;
     std::unique_ptr<out_filter_chain> out;
-    std::atomic<bool> busy = false;
+
+    struct {
+        xstring piece;  // empty: nothing is being sent
+        u64 sent = 0;   // of it
+        bool last = true;
+
+        // What the client had taken when it was last looked at, and since when it was no more.
+        i64 taken = 0;
+        std::chrono::steady_clock::time_point since;
+    } reply;
+
+    std::atomic<u32> calls = 0;
 };
 
+// Its operations belong to the event thread.
 class mtp {
 public:
+    using clock = std::chrono::steady_clock;
     static constexpr u32 max_slots = 65535;
 
-    // Connections are watched for one event at a time: the worker asks for the next one when it has
-    // answered. Otherwise a client that sends ahead, or leaves, keeps the event thread turning.
-    static constexpr u32 one_request = EPOLLIN | EPOLLONESHOT;
-
-    // epfd: the event set of the connections; none when the caller asks again by himself.
-    mtp(int mode, u32 threads, int epfd = -1);
-    // Ends all connections, after the requests that are being handled.
+    // epfd: the event set that connections are added to; without one the caller knows himself when
+    // to call cp. patience: how long a client may take nothing of its reply.
+    mtp(int mode, u32 threads, int epfd = -1, clock::duration patience = std::chrono::seconds(10));
+    // Waits for the requests that are being handled; those still queued are discarded.
     ~mtp();
 
     // False: there are too few threads in the system.
@@ -65,19 +78,39 @@ public:
     slot* slot_of(u32 sid) const { return sid < max_slots ? slots[sid].get() : nullptr; }
     slot& add_slot(std::unique_ptr<slot> s);  // its sid is below max_slots
 
-    // Handles what a socket has received, or leaves it for a later call. One thread calls this.
+    // Somebody is at that socket now.
+    void connect(slot& s, const xstring& ip);
+
+    // Handles what has happened on a socket: now, or when the thread that has its slot is done.
     void cp(u32 sid);
 
+    // Ends the connections whose clients have taken nothing of their reply for too long. To be
+    // called from time to time.
+    void cut_off();
+
+    // Ends the oldest connection that hasn't logged in. False: there is none.
+    bool end_stranger();
+
+    // Ends all connections: each after the request that it has sent, and after its reply, for which
+    // the client has a second. To be called until it answers true.
+    bool end();
+
 private:
-    void work(slot& s);                   // one read and all that follows from it
+    void work(slot& s);                   // one event and all that follows from it
     void answer(slot& s, xstring& data);  // data: what was read
-    void watch_again(const slot& s) const;
-    bool send_all(int socket, const xstring& data) const;
+    static bool next_piece(slot& s);
+    void send(slot& s) const;
     static void hang_up(slot& s);
+
+    void call(slot& s);
+    static bool take(slot& s);
+    void give_back(slot& s);  // as it is
+    void let_go(slot& s);     // with its next event asked for, or its socket closed
 
     const int mode;
     const int epfd;
-    std::atomic<bool> ending = false;  // no further request begins
+    const clock::duration patience;
+    std::atomic<bool> ending = false;
     std::vector<std::unique_ptr<slot>> slots;
     std::vector<std::unique_ptr<conpar::qtp>> queues;
 };

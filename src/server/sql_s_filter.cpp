@@ -10,6 +10,8 @@ namespace vor {
 
 namespace {
 
+constexpr u64 longest_login = 4096;  // hashing a password takes time
+
 // A user name as the console may show it: anybody can send one, with line feeds and escape
 // sequences.
 xstring printable(const xstring_view& name) {
@@ -41,8 +43,11 @@ bool sql_session::count_failure() {
 }
 
 bool sql_session::may_continue() {
+    if (peer.logged_in) return true;
     if (service.limiter.is_baned(peer.ip)) return leave();
-    return packet.logged_in || count_failure();
+    const bool is_no_login =
+        packet.frame.length >= 4 && wire::get_u32(packet.frame.data) > longest_login;
+    return count_failure() && (!is_no_login || leave());
 }
 
 // ---- frames
@@ -60,7 +65,7 @@ bool sql_s_follow_parser::cp(xstring& piece) {
 }
 
 u64 sql_s_parser::shown_length(const xstring& piece) const {
-    return session.packet.logged_in ? piece.length : 4;
+    return session.peer.logged_in ? piece.length : 4;
 }
 
 // ---- answers
@@ -68,19 +73,22 @@ u64 sql_s_parser::shown_length(const xstring& piece) const {
 bool sql_s_cp::cp(xstring& reply) {
     const xstring frame = std::move(session.packet.frame);
     if (wire::state_of(frame) == wire::state::close) {
-        const xstring who = session.packet.logged_in ? session.peer.ip : xstring();
+        const xstring who = session.peer.logged_in ? session.peer.ip : xstring();
         std::printf("close by client: %.*s.\n", static_cast<int>(who.length), who.data);
         return session.leave();
     }
+    if (session.peer.logged_in) {
+        run(wire::payload_of(frame), reply);
+        return true;
+    }
     if (session.service.limiter.is_baned(session.peer.ip)) return session.leave();
-    if (!session.packet.logged_in) return login(wire::payload_of(frame), reply);
-    run(wire::payload_of(frame), reply);
-    return true;
+    return login(wire::payload_of(frame), reply);
 }
 
 bool sql_s_cp::login(const xstring_view& payload, xstring& reply) {
     xstring_view name, password;
-    if (!wire::read_login(payload, name, password)) return refuse(reply);
+    if (payload.length > longest_login || !wire::read_login(payload, name, password))
+        return refuse(reply);
     const xstring shown = printable(name);
     std::printf("user name = %.*s want to login.\n", static_cast<int>(shown.length), shown.data);
     const auto user = session.service.users.find(name);
@@ -91,7 +99,7 @@ bool sql_s_cp::login(const xstring_view& payload, xstring& reply) {
     std::printf("ip: %.*s, user: %.*s, login succesful.\n", static_cast<int>(ip.length), ip.data,
                 static_cast<int>(shown.length), shown.data);
     session.service.limiter.reset_limit_try_times(ip);
-    session.packet.logged_in = true;
+    session.peer.logged_in = true;
     reply = wire::status_frame(wire::done);
     return true;
 }
@@ -102,11 +110,10 @@ bool sql_s_cp::refuse(xstring& reply) {
 }
 
 void sql_s_cp::run(const xstring_view& statement, xstring& reply) {
-    // One for each thread, which keeps its memory: that halves the cost of a long result.
-    static thread_local db::disk::dataset result;
+    db::disk::dataset result;
     if (!engine.execute(statement, result) || !pack_result(result, reply))
         reply = wire::status_frame(wire::failed);
-    result.clear();
+    result.clear();  // the system gets back what a large one took
 }
 
 // The result set is written right behind the place of its header.

@@ -6,8 +6,8 @@
 //   sql_s_cp              answers the frame that the packet holds
 //   sql_s_packer          sends each reply as one piece
 //
-// Any byte from a banned address ends its connection. Before the login, every piece of a frame that
-// comes in pieces counts as a failed attempt.
+// Before the login, any byte from a banned address ends its connection, and every piece of a frame
+// that comes in pieces counts as a failed attempt.
 
 #pragma once
 
@@ -33,7 +33,6 @@ struct sql_service {
 struct sql_packet {
     xstring frame;             // as far as it has come
     bool in_progress = false;  // more of it must come
-    bool logged_in = false;
 
     void add(const xstring& piece);
 };

@@ -1,5 +1,6 @@
 """Many clients, and rude ones: whatever they do, the server goes on and the data stays whole."""
 
+import resource
 import threading
 import unittest
 
@@ -74,15 +75,47 @@ class ClientsTest(ServerTest):
         self.assertEqual(self.client(logged_in=False).ask(login()), b'')
         self.assertIsNotNone(server.wait_for('connection sid = '))
 
-    def test_client_that_does_not_read(self):
-        """It holds everybody up, but not for ever."""
-        server = self.start()
+    def test_slow_readers(self):
+        """More of them than threads hold nobody up, and get their replies whole in the end."""
+        for mode in (1, 4):
+            with self.subTest(mode=mode):
+                server = self.start(mode, 4)
+                slow = [self.client(window=4096) for _ in range(10)]
+                for one in slow:
+                    one.send(text(LONG))
+                client = self.client()
+                client.run('drop table t')
+                self.assertEqual(client.run('create table t (n i64())'), DONE)
+                self.assertEqual([one.reply() for one in slow], [client.run(LONG)] * len(slow))
+                server.end()
+
+    def test_heavy_statement(self):
+        """Small ones are answered while it runs, on its own table too."""
+        self.start()
         client = self.client()
-        stalled = self.client(window=4096)
-        stalled.send(text(LONG))
-        server.wait_for('peer')
-        self.assertEqual(client.run('create table t (n i64())'), DONE)
-        self.assertIsNotNone(server.wait_for('send error'))
+        client.run('create table t (n i64())')
+        client.run('create table u (n i64())')
+        client.run('insert into t (n) select seq(30000) as n')
+        heavy = self.client()
+        heavy.send(text('select hash_passwd(x2str64(n)) as h from t'))
+        for i in range(3):
+            self.assertEqual(client.numbers('select n from t where n == 7'), [7])
+            self.assertEqual(client.run(f'insert into u (n) values ({i})'), DONE)
+        heavy.socket.setblocking(False)
+        self.assertRaises(BlockingIOError, heavy.socket.recv, 1)
+
+    def test_silent_connections(self):
+        """As many as there are descriptors keep nobody out, and leave some to the tables."""
+        few = 200
+        self.start(preexec_fn=lambda: resource.setrlimit(resource.RLIMIT_NOFILE, (few, few)))
+        first = self.client()
+        silent = [self.client(logged_in=False) for _ in range(2 * few)]
+        for i in range(3):
+            client = self.client()
+            self.assertEqual(client.run(f'create table t{i} (a i64(), b i64())'), DONE)
+        self.assertEqual(first.run('drop table t0'), DONE)
+        self.assertEqual(silent[0].receive(1), b'')
+        self.assertEqual(silent[-1].ask(login()), DONE)
 
 
 if __name__ == '__main__':

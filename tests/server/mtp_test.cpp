@@ -73,12 +73,14 @@ TEST_P(dispatcher, keeps_the_order_of_each_socket) {
         const auto [sid, client] = connect(all, std::make_unique<counting>(faults));
         sids.push_back(sid);
         peers.emplace_back([client = client, &faults, &left] {
+            char back[100];  // sent ahead before their replies are read
             for (int n = 0; n < bytes; ++n) {
                 const char byte = static_cast<char>(n);
                 faults += write(client, &byte, 1) != 1;
+                if ((n + 1) % sizeof back) continue;
+                for (u64 got = 0; got < sizeof back;)
+                    got += static_cast<u64>(read(client, back, sizeof back - got));
             }
-            char back[100];
-            for (i64 got, n = 0; n < bytes; n += got) got = read(client, back, sizeof back);
             close(client);
             --left;
         });
@@ -93,32 +95,68 @@ TEST_P(dispatcher, keeps_the_order_of_each_socket) {
 
 class workers : public testing::TestWithParam<int> {};
 
-TEST_P(workers, end_between_two_requests) {
+TEST_P(workers, end_after_the_requests_that_were_sent) {
     std::promise<void> began, end;
     std::future<void> go_on = end.get_future();
     std::atomic<int> faults = 0;
-    auto all = std::make_unique<mtp>(GetParam(), threads);
-    const connection busy = connect(*all, std::make_unique<waiting>(began, go_on));
-    const connection next = connect(*all, std::make_unique<counting>(faults));
+    mtp all(GetParam(), threads);
+    const connection busy = connect(all, std::make_unique<waiting>(began, go_on));
+    const connection next = connect(all, std::make_unique<counting>(faults));
+    const connection idle = connect(all, std::make_unique<counting>(faults));
     ASSERT_EQ(write(busy.client, "x", 1), 1);
-    all->cp(busy.sid);
+    all.cp(busy.sid);
     began.get_future().wait();
     ASSERT_EQ(write(next.client, "\0", 1), 1);
-    all->cp(next.sid);
-    std::thread ending([&all] { all.reset(); });
+    EXPECT_FALSE(all.end());
     end.set_value();
-    ending.join();
+    while (!all.end()) std::this_thread::yield();
     char back[2];
-    EXPECT_EQ(read(busy.client, back, 2), 1);  // its reply, then the end
-    EXPECT_EQ(read(busy.client, back, 2), 0);
-    EXPECT_GE(read(next.client, back, 2), 0);
+    for (const connection& c : {busy, next}) {
+        EXPECT_EQ(read(c.client, back, 2), 1);  // its reply, then the end
+    }
+    for (const connection& c : {busy, next, idle}) {
+        EXPECT_EQ(read(c.client, back, 2), 0);
+        close(c.client);
+    }
     EXPECT_EQ(faults, 0);
-    close(busy.client);
-    close(next.client);
 }
 
 INSTANTIATE_TEST_SUITE_P(mode, dispatcher, testing::Values(1, 2, 3, 4));
 INSTANTIATE_TEST_SUITE_P(mode, workers, testing::Values(2, 3, 4));
+
+// Sends a long reply to every byte.
+struct talkative : proto_cp {
+    static constexpr u64 length = 10'000'000;
+    bool cp(xstring& data) override {
+        data = xstring(length, 'x');
+        return true;
+    }
+};
+
+TEST_P(dispatcher, waits_for_no_slow_reader) {
+    std::atomic<int> faults = 0;
+    mtp all(GetParam(), threads, -1, std::chrono::milliseconds(50));
+    const connection slow = connect(all, std::make_unique<talkative>());
+    const connection silent = connect(all, std::make_unique<talkative>());
+    for (const connection& c : {slow, silent}) {
+        ASSERT_EQ(write(c.client, "?", 1), 1);
+        all.cp(c.sid);
+    }
+    std::vector<char> room(talkative::length / 100);
+    u64 taken = 0;
+    while (taken < talkative::length || all.slot_of(silent.sid)->peer.open) {
+        if (taken < talkative::length) {
+            const ssize_t got = recv(slow.client, room.data(), room.size(), MSG_DONTWAIT);
+            taken += got > 0 ? static_cast<u64>(got) : 0;
+        }
+        all.cp(slow.sid);
+        all.cut_off();
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    EXPECT_TRUE(all.slot_of(slow.sid)->peer.open);
+    close(slow.client);
+    close(silent.client);
+}
 
 TEST(mtp, closed_sockets_are_left_alone) {
     std::atomic<int> faults = 0;

@@ -21,6 +21,8 @@ LOGINS = [
     ('name far too long', [text(U32(0xffffffff) + b'bob' + text('pw'))], [FAILED]),
     ('password too long', [text(text('bob') + U32(3) + b'pw')], [FAILED]),
     ('password far too long', [text(text('bob') + U32(0xffffffff) + b'pw')], [FAILED]),
+    ('far too long', [login(password='pw' * 2500)], [FAILED]),
+    ('announced far too long', [U32(2_000_000) + text('bob')], [b'']),
     ('a statement', [text('select * from t')], [FAILED]),
     ('leaves', [CLOSE], [b'']),
 ]
@@ -90,7 +92,7 @@ class SessionTest(ServerTest):
             self.assertEqual(outside.ask(login(password='guess')), FAILED)
         self.assertEqual(outside.ask(login(password='guess')), b'')
         self.assertEqual(self.client('127.0.0.2', logged_in=False).ask(login()), b'')
-        self.assertEqual(inside.run('show tables'), b'')
+        self.assertEqual(inside.run('show tables')[4], 0)
         self.assertEqual(self.client('127.0.0.3').run('show tables')[4], 0)
 
 

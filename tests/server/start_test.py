@@ -9,7 +9,7 @@ import termios
 import time
 import unittest
 
-from server import ACCOUNTS, DONE, FAILED, Client, ServerTest, free_port, login
+from server import ACCOUNTS, DONE, FAILED, Client, ServerTest, free_port, login, text
 
 # arguments behind a free port, what the server understands
 COMMAND_LINES = [
@@ -100,6 +100,26 @@ class StartTest(ServerTest):
                 self.assertEqual(client.receive(1), b'')
         self.start()
         self.assertEqual(self.client().numbers('select n from t'), [0, 1, 2])
+
+    def test_end_answers_everybody(self):
+        """The statement that runs ends, those that wait are refused, slow readers are cut off."""
+        server = self.start()
+        client = self.client()
+        client.run('create table t (n i64(true))')
+        client.run('insert into t (n) select seq(300000) as n')
+        slow = self.client(window=4096)
+        slow.send(text('select n from t'))
+        waiting = [self.client() for _ in range(40)]
+        for one in waiting:
+            one.send(text('update t set n = n + 1'))
+        slow.receive(1)
+        start = time.monotonic()
+        self.assertEqual(server.end(), 0)
+        self.assertLess(time.monotonic() - start, 10)
+        done = [one.reply() for one in waiting].count(DONE)
+        self.assertLess(done, 40)
+        self.start()
+        self.assertEqual(min(self.client().numbers('select n from t')), done)
 
     def test_fault_is_no_success(self):
         server = self.start()
