@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "algorithm/sort.h"
-
 namespace vor::algorithm::str {
 
 xstring split(const xstring_view& text, const u64& n, const xstring_view& separator) {
@@ -16,30 +14,6 @@ xstring split(const xstring_view& text, const u64& n, const xstring_view& separa
         at = std::copy_n(text.data + from, std::min(n, text.length - from), at);
     }
     return out;
-}
-
-void order_set(char* set, u64 n, u64 limit) {
-    if (n > limit) sort::cg::heap(set, n);
-}
-
-bool replace(xstring& text, const char& from, const char& to) {
-    bool found = false;
-    for (u64 i = 0; i < text.length; ++i) {
-        if (text.data[i] != from) continue;
-        text.data[i] = to;
-        found = true;
-    }
-    return found;
-}
-
-bool replace(xstring& text, const xstring& from, const xstring& to) {
-    return text.replace(from, to);
-}
-
-void trim_r(xstring& text, const char& c) {
-    u64 n = text.length;
-    while (n && text.data[n - 1] == c) --n;
-    if (n < text.length) text.resize(n);
 }
 
 xstring hex_from_raw(const char* data, const u32& count, const xstring_view& prefix) {

@@ -1,5 +1,5 @@
-// The text library: splitting, positions, replacing, character classes, hexadecimal text. ASCII
-// only, whatever the locale. Outputs are appended to, never cleared.
+// The text library: character classes, searching, splitting, hexadecimal text. ASCII only, whatever
+// the locale. Outputs are appended to, never cleared. There is more of it in algorithm/tools.
 
 #pragma once
 
@@ -27,10 +27,10 @@ constexpr bool is_digit(char c) {
 constexpr bool is_hex_digit(char c) {
     return is_digit(c) || (c >= 'a' && c <= 'f') || (c >= 'A' && c <= 'F');
 }
-constexpr char to_lower(char c) {
+constexpr char to_lower(const char& c) {
     return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c;
 }
-constexpr char to_upper(char c) {
+constexpr char to_upper(const char& c) {
     return c >= 'a' && c <= 'z' ? static_cast<char>(c - 32) : c;
 }
 
@@ -65,10 +65,11 @@ void each_occurrence(const xstring_view& text, const xstring_view& pattern, Foun
 }
 
 // The fields between separators, as xstring or xstring_view. Two things to know: a text without the
-// separator gives no field at all, and a separator at the end gives none behind it.
-template <class Out>
-void split(const xstring_view& text, const xstring_view& separator, Out& out,
-           const bool& skip_empty) {
+// separator gives no field at all, and a separator at the end gives none behind it. A separator is
+// whatever each_occurrence finds.
+template <class Separator, class Out>
+void split_at(const xstring_view& text, const Separator& separator, Out& out,
+              const bool& skip_empty) {
     using field = typename Out::value_type;
     u64 from = 0;
     each_occurrence(text, separator, [&](u64 at) {
@@ -85,47 +86,18 @@ void split(const xstring_view& text, const xstring_view& separator, Out& out,
 }
 
 template <class Out>
+void split(const xstring_view& text, const xstring_view& separator, Out& out,
+           const bool& skip_empty) {
+    split_at(text, separator, out, skip_empty);
+}
+
+template <class Out>
 void split(const xstring_view& text, const char& separator, Out& out, const bool& skip_empty) {
     split(text, xstring_view(&separator, 1), out, skip_empty);
 }
 
 // The text with a separator after every n bytes but the last.
 xstring split(const xstring_view& text, const u64& n, const xstring_view& separator);
-
-// Pointers to the occurrences of a text or a byte.
-template <class Out>
-void split_point(const xstring_view& text, const xstring_view& pattern, Out& out) {
-    each_occurrence(text, pattern, [&](u64 at) { out.push_back(text.data + at); });
-}
-
-template <class Out>
-void split_point(const xstring_view& text, const char& byte, Out& out) {
-    split_point(text, xstring_view(&byte, 1), out);
-}
-
-// Puts the bytes of a set in ascending order if there are more than limit of them. Functions that
-// take a set leave it so.
-void order_set(char* set, u64 n, u64 limit);
-
-// Pointers to the bytes that belong to a set. A set of more than 16 bytes comes back ordered.
-template <class Out>
-void split_point_any_of(const xstring_view& text, char* set, const u64& n, Out& out) {
-    if (text.length == 0) return;
-    order_set(set, n, 16);
-    bool selected[256] = {};
-    for (u64 i = 0; i < n; ++i) selected[static_cast<u8>(set[i])] = true;
-    for (u64 i = 0; i < text.length; ++i) {
-        if (selected[static_cast<u8>(text.data[i])]) out.push_back(text.data + i);
-    }
-}
-
-// ---- changing a text; false when there was nothing to replace
-
-bool replace(xstring& text, const char& from, const char& to);
-bool replace(xstring& text, const xstring& from, const xstring& to);
-
-// Removes the bytes c at the end.
-void trim_r(xstring& text, const char& c);
 
 // ---- hexadecimal text
 

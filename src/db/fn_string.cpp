@@ -52,7 +52,7 @@ bool trim(col& out, const fn_args& args, bool left, bool right) {
 }
 
 // The text with every byte changed, in its own type.
-val mapped(const val& s, char (*change)(char)) {
+val mapped(const val& s, char (*change)(const char&)) {
     if (!s.info().is_string()) return s;
     xstring t(s.text());
     std::transform(t.data, t.data + t.length, t.data, change);

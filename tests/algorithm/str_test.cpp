@@ -164,49 +164,6 @@ TEST(str, grouping_puts_separators_between_groups) {
     for (auto& c : cases) EXPECT_EQ(str::split(c.text, c.n, "-"), c.result);
 }
 
-TEST(str, split_points) {
-    const xstring_view text("a,bb;aaaa");
-    const auto places = [&](const vector<const char*>& points) {
-        std::string all;
-        for (const char* p : points) all += std::to_string(p - text.data) + " ";
-        return all;
-    };
-    vector<const char*> bytes, pairs, members, none;
-    str::split_point(text, 'a', bytes);
-    EXPECT_EQ(places(bytes), "0 5 6 7 8 ");
-    str::split_point(text, "aa", pairs);
-    EXPECT_EQ(places(pairs), "5 7 ");
-
-    // Only a set of more than 16 bytes comes back in order, and only if there was a text.
-    char set[] = ";,zyxwvutsrqponm\x80";
-    str::split_point_any_of(text, set, 16, members);
-    EXPECT_EQ(places(members), "1 4 ");
-    str::split_point_any_of("", set, 17, none);
-    EXPECT_STREQ(set, ";,zyxwvutsrqponm\x80");
-    str::split_point_any_of(text, set, 17, members);
-    EXPECT_EQ(places(members), "1 4 1 4 ");
-    EXPECT_STREQ(set, "\x80,;mnopqrstuvwxyz");
-}
-
-TEST(str, replace_and_trim) {
-    xstring s("banana");
-    EXPECT_TRUE(str::replace(s, 'a', 'a'));
-    EXPECT_TRUE(str::replace(s, 'n', 'N'));
-    EXPECT_FALSE(str::replace(s, 'x', 'y'));
-    EXPECT_EQ(s, "baNaNa");
-    EXPECT_TRUE(str::replace(s, "aN", "-"));
-    EXPECT_FALSE(str::replace(s, "aN", "-"));
-    EXPECT_EQ(s, "b--a");
-    str::trim_r(s, '-');
-    EXPECT_EQ(s, "b--a");
-    str::trim_r(s, 'a');
-    str::trim_r(s, '-');
-    EXPECT_EQ(s, "b");
-    str::trim_r(s, 'b');
-    str::trim_r(s, 'b');
-    EXPECT_EQ(s, "");
-}
-
 TEST(str, ends_with) {
     EXPECT_TRUE(str::ends_with("table.csv", ".csv"));
     EXPECT_TRUE(str::ends_with("", ""));
