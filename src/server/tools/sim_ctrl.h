@@ -1,0 +1,69 @@
+// sim_ctrl: paces a stepped run. Its caller asks for the next step, waits as long as the answer
+// says and takes the step.
+//
+// A run with a duration limit is timed: it stands where the clock has it. Any other stands where
+// its steps have brought it. The waiting time of a step is what a speed curve, a function of the
+// position in nanoseconds, gains over its length.
+
+#pragma once
+
+#include "server/tools/com_fn.h"
+#include "server/tools/state_ctrl.h"
+#include "server/tools/time_line.h"
+
+namespace vor {
+
+class sim_ctrl {
+public:
+    // Lengths in nanoseconds; a duration limit of 0 is none. jump: goto_* go there at once instead
+    // of step by step. loop: the run begins anew at its end.
+    sim_ctrl(const u64& step_limit, const u64& duration_limit, const u64& step_length,
+             const bool& jump, const bool& loop);
+
+    void start();
+    void stop();
+    void pause() { state.pause(); }  // the clock runs on: a timed run has moved when it continues
+    void conte() { state.conte(); }
+
+    // Begins the next step; wait is its length in nanoseconds. False: the run has ended.
+    bool to_next(i64& wait);
+
+    // To a position in nanoseconds, to a step, to a part of the run (0 to 1). True: it is there.
+    // False with pending set: a step on the way, to be waited for and followed by the same call.
+    // False without: it lies outside the run.
+    bool goto_p(const u64& target, bool& pending, i64& wait);
+    bool goto_step(const u64& step, bool& pending, i64& wait);
+    bool goto_pp(const double& fraction, bool& pending, i64& wait);
+
+    void reset_max_step(const u64& n) { step_limit = n; }
+    void reset_max_duration(const u64& ns) { duration_limit = ns; }
+    void reset_delta(const u64& ns) { step_length = ns; }
+
+    bool end() const;   // whether the last step has been taken; to_next() still gives one more
+    u64 p() const;      // position in nanoseconds
+    double pp() const;  // the part of the run that is done
+
+    // The speed curve: waiting as long as a step is, a times shorter, a times longer.
+    void normal() { speed.cst_atomic_fn(com_fn::p1, 0); }
+    void acc(const double& a) { scale(com_fn::div, a); }
+    void dec(const double& a) { scale(com_fn::mul, a); }
+
+private:
+    // Where the run is and where it ends, in units of so many nanoseconds.
+    struct progress {
+        u64 at, limit, unit;
+    };
+    progress where() const;
+    void rewind();
+    void scale(com_fn::op o, double a);
+
+    time_line clock;
+    state_ctrl state;
+    com_fn speed;
+    bool jump, loop;
+    u64 step_limit, duration_limit, step_length;
+    u64 steps = 0;
+    u64 position = 0;
+};
+
+}  // namespace vor
