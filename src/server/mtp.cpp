@@ -101,7 +101,7 @@ void mtp::call(slot& s) {
     };
     if (queues.empty()) return work_on();
     try {
-        queues[s.peer.sid % queues.size()]->commit(work_on);
+        queues[s.peer.sid % queues.size()]->add(work_on);
     } catch (const std::bad_alloc&) {  // the next event may find room in the queue
         let_go(s);
     }

@@ -27,7 +27,9 @@ public:
     // False: the system had no thread for the pool.
     bool is_running() const { return !workers.empty(); }
 
-    void commit(task work);
+    void add(task work);
+    template <class... Call>
+    auto commit(Call&&... call);  // gives a future: server/tools/qtp_commit.h
 
 private:
     struct sleeper {
@@ -62,7 +64,7 @@ inline qtp::~qtp() {
     for (std::thread& worker : workers) worker.join();
 }
 
-inline void qtp::commit(task work) {
+inline void qtp::add(task work) {
     const std::lock_guard hold(mutex);
     if (stopping) return;
     queue.push_back(std::move(work));

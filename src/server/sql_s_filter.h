@@ -53,6 +53,7 @@ class sql_s_follow_parser : public filter {
 public:
     explicit sql_s_follow_parser(sql_session& session) : session(session) {}
     bool cp(xstring& piece) override;
+    bool* release();  // server/tools/follow_parser.cpp
 
 private:
     sql_session& session;
