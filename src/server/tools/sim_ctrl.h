@@ -29,7 +29,7 @@ public:
     bool to_next(i64& wait);
 
     // To a position in nanoseconds, to a step, to a part of the run (0 to 1). True: it is there.
-    // False with pending set: a step on the way, to be waited for and followed by the same call.
+    // False with pending set: one step nearer; call it again after the wait.
     // False without: it lies outside the run.
     bool goto_p(const u64& target, bool& pending, i64& wait);
     bool goto_step(const u64& step, bool& pending, i64& wait);
