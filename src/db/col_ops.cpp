@@ -11,7 +11,7 @@ namespace {
 
 using col = dataset::col;
 
-// Kinds of the first values that an operator takes.
+// Kinds that an operator takes. NULL passes without being asked.
 
 bool any(val_info, val_info) {
     return true;
@@ -28,7 +28,7 @@ bool both_integer(val_info a, val_info b) {
 bool both_unsigned(val_info a, val_info b) {
     return a.is_unsigned() && b.is_unsigned();
 }
-// Dates and times only beside their own kind, everything else (NULL too) freely.
+// Dates and times only beside their own kind, everything else freely.
 bool same_temporality(val_info a, val_info b) {
     return a.type == b.type || !(a.is_temporal() || b.is_temporal());
 }
@@ -97,6 +97,13 @@ const binary_op& binary(col_op op) {
     return binary_ops[u8(op) - u8(col_op::plus)];
 }
 
+bool takes(const unary_op& op, val_info a) {
+    return !a.is_valid() || op.accepts(a);
+}
+bool takes(const binary_op& op, val_info a, val_info b) {
+    return !a.is_valid() || !b.is_valid() || op.accepts(a, b);
+}
+
 // Repeats the last value; the new rows belong to no stored row.
 void lengthen(col& a, u64 n) {
     const u64 from = a.rows();
@@ -107,6 +114,26 @@ void lengthen(col& a, u64 n) {
         a.ids[i] = 0;
         a.values[i] = last;
     }
+}
+
+bool not_supported(const char* sign) {
+    std::printf("not support %s operator.\n", sign);
+    return false;
+}
+
+bool is_comparison(col_op op) {
+    return op >= col_op::rlt_gt && op <= col_op::rlt_neq;
+}
+
+// The column with its texts as dates or times. False when one of them can't be read.
+bool read_texts(const col& a, val_info type, col& out) {
+    out = a;
+    for (val& v : out.values) {
+        if (!v.info().is_string()) continue;
+        v = val::val_x2val(v, type);
+        if (v.is_null()) return false;
+    }
+    return true;
 }
 
 // Values of b as the type of a's first value. An integer that doesn't fit fails all of them.
@@ -127,10 +154,11 @@ bool assign(col& a, const col& b) {
 bool dataset::col::eval(col_op op, col& a, bool each) {
     if (a.rows() == 0) return false;
     const unary_op& table = unary(op);
-    for (u64 i = 0; i < (each ? a.rows() : 1); ++i) {
-        if (table.accepts(a.values[i].info())) continue;
-        if (!each) std::printf("not support %s operator.\n", table.sign);
-        return false;
+    if (each) {
+        for (const val& v : a.values)
+            if (!takes(table, v.info())) return false;
+    } else if (!takes(table, a.kind())) {
+        return not_supported(table.sign);
     }
     for (val& v : a.values) v = table.apply(v);
     return true;
@@ -140,10 +168,24 @@ bool dataset::col::eval(col_op op, col& a, const col& b, bool each) {
     if (a.rows() == 0 || b.rows() == 0) return false;
     if (op == col_op::agn) return assign(a, b);
     const binary_op& table = binary(op);
-    for (u64 i = 0; i < (each ? std::max(a.rows(), b.rows()) : 1); ++i) {
-        if (table.accepts(a.val_at(i).info(), b.val_at(i).info())) continue;
-        if (!each) std::printf("not support %s operator.\n", table.sign);
-        return false;
+    const val_info left = a.kind(), right = b.kind();
+    if (is_comparison(op) && left.is_string() && right.is_temporal()) {
+        col read;
+        if (!read_texts(a, right, read)) return !each && not_supported(table.sign);
+        if (!eval(op, read, b, each)) return false;
+        a = std::move(read);
+        return true;
+    }
+    if (is_comparison(op) && right.is_string() && left.is_temporal()) {
+        col read;
+        if (!read_texts(b, left, read)) return !each && not_supported(table.sign);
+        return eval(op, a, read, each);
+    }
+    if (each) {
+        for (u64 i = 0; i < std::max(a.rows(), b.rows()); ++i)
+            if (!takes(table, a.val_at(i).info(), b.val_at(i).info())) return false;
+    } else if (!takes(table, left, right)) {
+        return not_supported(table.sign);
     }
     lengthen(a, b.rows());
     for (u64 i = 0; i < a.rows(); ++i) a.values[i] = table.apply(a.values[i], b.val_at(i));
@@ -166,7 +208,8 @@ bool dataset::recompute(col_op op, u64 column, const col& operand) {
 
     const binary_op& table = binary(op);
     const auto accepts = op == col_op::subtract ? both_numeric : table.accepts;
-    if (!accepts(lines[0].values[column].info(), operand.val_at(0).info())) {
+    const val_info left = kind(column), right = operand.kind();
+    if (left.is_valid() && right.is_valid() && !accepts(left, right)) {
         std::printf(op == col_op::plus ? "not same string in %s= operator.\n"
                                        : "not support %s= operator.\n",
                     table.sign);

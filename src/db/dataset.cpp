@@ -35,6 +35,12 @@ const val& dataset::col::val_at(u64 i) const {
     return null;
 }
 
+val_info dataset::col::kind() const {
+    for (const val& v : values)
+        if (!v.is_null()) return v.info();
+    return {};
+}
+
 u64 dataset::col::id_at(u64 i) const {
     if (ids.size == 0) return no_row;
     return ids[i < ids.size ? i : ids.size - 1];
@@ -82,6 +88,12 @@ void dataset::resize(u64 rows, u64 cols) {
         line.values = {at, cols};
         at += cols;
     }
+}
+
+val_info dataset::kind(u64 col) const {
+    for (const row& line : lines)
+        if (!line.values[col].is_null()) return line.values[col].info();
+    return {};
 }
 
 u64 dataset::index_of(const xstring_view& name) const {

@@ -89,9 +89,13 @@ struct dataset {
         const val& val_at(u64 i) const;
         u64 id_at(u64 i) const;
 
+        // The type of the first value that isn't NULL. Operators and functions judge a column by
+        // it; NULL, of which a column may be full, passes everywhere.
+        val_info kind() const;
+
         // a = op a; a = a op b, where the longer operand gives the number of rows. The kinds of the
-        // first values decide: a refused one prints a line. With each those of every row decide, in
-        // silence. False leaves a as it was.
+        // columns decide: a refused one prints a line. With each those of every row decide, in
+        // silence. False leaves a as it was. Beside a date or time a text is compared as one.
         // col_op::agn converts b to the type of a.
         static bool eval(col_op op, col& a, bool each = false);
         static bool eval(col_op op, col& a, const col& b, bool each = false);
@@ -131,6 +135,9 @@ struct dataset {
     // The first column of that name, else npos. Everything below takes columns by index.
     u64 index_of(const xstring_view& name) const;
 
+    // The type of the column's first value that isn't NULL.
+    val_info kind(u64 col) const;
+
     // One type that takes all values of a column: the widest integer (signed when one is negative),
     // double for integers beside floats, the longest text, string256 for other mixtures; NULL when
     // there is no value.
@@ -160,8 +167,7 @@ struct dataset {
     void unqiue_by(const adt::vector<u64>& keys);
     // Keeps the listed columns, or with except all others, in their present order.
     void project(const adt::vector<u64>& columns, bool except);
-    // Appends the other set's rows. False, without a change, when the types of the first rows
-    // differ.
+    // Appends the other set's rows. False, without a change, when the kinds of a column differ.
     bool join_v(dataset other);
     // Extends each row by the first row of other whose key is equal, and drops it without one.
     void join_h(u64 key, u64 other_key, const dataset& other);

@@ -96,8 +96,10 @@ void dataset::project(const adt::vector<u64>& columns, bool except) {
 bool dataset::join_v(dataset other) {
     if (cols() != other.cols()) return false;
     if (other.empty()) return true;
-    for (u64 i = 0; !empty() && i < cols(); ++i)
-        if (!(lines[0].values[i].info() == other.lines[0].values[i].info())) return false;
+    for (u64 i = 0; !empty() && i < cols(); ++i) {
+        const val_info mine = kind(i), theirs = other.kind(i);
+        if (mine.is_valid() && theirs.is_valid() && !(mine == theirs)) return false;
+    }
 
     lines.reserve_exact(rows() + other.rows());
     for (const row& line : other.lines) lines.push_back(line);

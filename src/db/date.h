@@ -7,7 +7,7 @@
 //   date_time    date, then time
 //
 // A day number counts the days of the proleptic Gregorian calendar; day 1 is 0000-01-01. Year 0 is
-// a leap year.
+// a leap year, and 9999 the last one.
 
 #pragma once
 
@@ -19,6 +19,8 @@ namespace vor {
 
 constexpr i64 nanos_of_second = 1'000'000'000;
 constexpr i64 nanos_of_day = 86'400 * nanos_of_second;
+
+constexpr u32 days_of_calendar = 3'652'425;  // the number of 9999-12-31
 
 constexpr u64 max_date_time_text = 40;  // room for every text form below
 

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <functional>
 
 #include "db/fn_kernels.h"
+#include "db/val_number.h"
 #include "db/val_sort.h"
 
 namespace vor::db::disk {
@@ -17,23 +17,42 @@ u64 count_of(const col& arg) {
     return u32(val::val_x2u32(arg.values[0], true));
 }
 
-// x1 op (x0), x2 op (...), ...: texts add up with the last one in front. Integers total in 64 bits.
-// Doubles, which need no look at their types, go ahead of op as long as there is nothing else.
+struct addition {
+    static double apply(double a, double b) { return a + b; }
+    static bool exceeds(wide a, wide b, wide* out) { return __builtin_add_overflow(a, b, out); }
+    static val apply(const val& a, const val& b) { return val::val_plus(a, b); }
+};
+struct multiplication {
+    static double apply(double a, double b) { return a * b; }
+    static bool exceeds(wide a, wide b, wide* out) { return __builtin_mul_overflow(a, b, out); }
+    static val apply(const val& a, const val& b) { return val::val_mul(a, b); }
+};
+
+// x1 op (x0), x2 op (...), ...: texts add up with the last one in front. Integers give 64 bits, and
+// what passes them on the way does no harm. Columns of integers and of doubles need no look at the
+// types of each pair. With parts above 1 the total is divided by them.
 template <class Op>
-val total_of(const col& arg, Op of_doubles, val (*op)(const val&, const val&)) {
-    const val& first = arg.values[0];
-    val total = first.info().is_unsigned()  ? val::val_x2u64(first, false)
-                : first.info().is_integer() ? val::val_x2i64(first, false)
-                                            : first;
+val total_of(const col& arg, u64 parts = 1) {
+    val total = arg.values[0];
     u64 i = 1;
-    if (first.info() == column_type<double>::info) {
-        double sum = double(first);
-        for (; i < arg.rows() && arg.values[i].info() == first.info(); ++i)
-            sum = of_doubles(double(arg.values[i]), sum);
+    if (total.info().is_integer()) {
+        constexpr wide too_large = wide{1} << 126;  // from where only a 0 leads back
+        wide sum = integer_of(total);
+        bool is_signed = total.info().sign == sign_signed;
+        for (; i < arg.rows() && arg.values[i].info().is_integer(); ++i) {
+            is_signed |= arg.values[i].info().sign == sign_signed;
+            if (Op::exceeds(sum, integer_of(arg.values[i]), &sum)) sum = too_large;
+        }
+        if (i == arg.rows()) return exact_integer(sum / static_cast<wide>(parts), is_signed);
+        total = exact_integer(sum, is_signed);
+    } else if (total.info() == column_type<double>::info) {
+        double sum = double(total);
+        for (; i < arg.rows() && arg.values[i].info() == total.info(); ++i)
+            sum = Op::apply(double(arg.values[i]), sum);
         total = val(sum);
     }
-    for (; i < arg.rows(); ++i) total = op(arg.values[i], total);
-    return total;
+    for (; i < arg.rows(); ++i) total = Op::apply(arg.values[i], total);
+    return parts == 1 ? total : total.div(parts);
 }
 
 // The first value that no other one is better than. NULL and NaN, which equal nothing, lose.
@@ -79,16 +98,16 @@ bool col::eval_fn_count(col& out, const fn_args& args) {
 }
 
 bool col::eval_fn_sum(col& out, const fn_args& args) {
-    return takes(args, {any}) && one_row(out, total_of(args[0], std::plus(), val::val_plus));
+    return takes(args, {any}) && one_row(out, total_of<addition>(args[0]));
 }
 
 bool col::eval_fn_product(col& out, const fn_args& args) {
-    return takes(args, {any}) && one_row(out, total_of(args[0], std::multiplies(), val::val_mul));
+    return takes(args, {any}) && one_row(out, total_of<multiplication>(args[0]));
 }
 
 bool col::eval_fn_avg(col& out, const fn_args& args) {
     return takes(args, {number}, "avg") &&
-           one_row(out, total_of(args[0], std::plus(), val::val_plus).div(args[0].rows()));
+           one_row(out, total_of<addition>(args[0], args[0].rows()));
 }
 
 bool col::eval_fn_min(col& out, const fn_args& args) {
@@ -101,9 +120,11 @@ bool col::eval_fn_max(col& out, const fn_args& args) {
            one_row(out, best_of(args[0], [](const val& a, const val& b) { return a > b; }));
 }
 
-// Of the whole population. NULL counts as 0.
+// Of the whole population. With a NULL in it, NULL.
 bool col::eval_fn_var(col& out, const fn_args& args) {
     if (!takes(args, {number}, "var")) return false;
+    for (const val& v : args[0].values)
+        if (v.is_null()) return one_row(out, val());
     const auto number_of = [](const val& v) { return double(val::val_x2dbl(v, true)); };
     const double n = double(args[0].rows());
     double total = 0, squares = 0;
@@ -115,7 +136,7 @@ bool col::eval_fn_var(col& out, const fn_args& args) {
 
 bool col::eval_fn_stddev(col& out, const fn_args& args) {
     if (!eval_fn_var(out, args)) return false;
-    out.values[0] = val::val_sqrt(out.values[0]);
+    if (!out.values[0].is_null()) out.values[0] = val::val_sqrt(out.values[0]);
     return true;
 }
 

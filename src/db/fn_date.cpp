@@ -1,6 +1,7 @@
 // Built-in functions on dates, times and datetimes. A text stands for the value that it reads as.
 
 #include "db/fn_kernels.h"
+#include "db/val_number.h"
 
 namespace vor::db::disk {
 
@@ -27,15 +28,10 @@ bool both(val_info v) {
     return dated(v) && timed(v);
 }
 
-// All fields are 0 when the value is no date or time.
-vor::date date_in(const val& v) {
-    return vor::date(val::val_x2date(v));
-}
-vor::time time_in(const val& v) {
-    return vor::time(val::val_x2time(v));
-}
-vor::date_time date_time_in(const val& v) {
-    return vor::date_time(val::val_x2datetime(v));
+// The time of day of a text with a date in front, too.
+val time_in(const val& v) {
+    const val t = val::val_x2time(v);
+    return t.is_null() ? val::val_x2time(val::val_x2datetime(v)) : t;
 }
 
 bool is_datetime(const val& v) {
@@ -56,23 +52,26 @@ bool col::eval_fn_x2datetime(col& out, const fn_args& args) {
     return takes(args, {calendar}, "x2datetime.") && per_row<1>(out, args, val::val_x2datetime);
 }
 
-// --- parts and facts of one value v ---
+// --- parts and facts of one value v, read as a T; NULL for a text that isn't one ---
 
-#define VOR_PART_OF(name, message, kind, result)                                \
-    bool col::eval_fn_##name(col& out, const fn_args& args) {                   \
-        return takes(args, {kind}, message) &&                                  \
-               per_row<1>(out, args, [](const val& v) { return val(result); }); \
+#define VOR_PART_OF(name, message, kind, T, read, result)                               \
+    bool col::eval_fn_##name(col& out, const fn_args& args) {                           \
+        return takes(args, {kind}, message) && per_row<1>(out, args, [](const val& v) { \
+                   const val known = read(v);                                           \
+                   const T t(known);                                                    \
+                   return known.is_null() ? val() : val(result);                        \
+               });                                                                      \
     }
-VOR_PART_OF(year_of, "year_of", dated, u16(date_in(v).year))
-VOR_PART_OF(month_of, "mouth_of", dated, u8(date_in(v).month))
-VOR_PART_OF(day_of, "day_of", dated, u8(date_in(v).day))
-VOR_PART_OF(hour_of, "hour_of", timed, u8(time_in(v).hour))
-VOR_PART_OF(minute_of, "minute_of", timed, u8(time_in(v).minute))
-VOR_PART_OF(second_of, "second_of", timed, u8(time_in(v).second))
-VOR_PART_OF(nanosec_of, "nanosec_of", timed, u32(time_in(v).nanosecond))
-VOR_PART_OF(date_of, "date_of", both, vor::date(date_time_in(v).date))
-VOR_PART_OF(time_of, "time_of", both, vor::time(date_time_in(v).time))
-VOR_PART_OF(is_leap, "is_leap", dated, u8(is_leap_year(date_in(v).year)))
+VOR_PART_OF(year_of, "year_of", dated, vor::date, val::val_x2date, u16(t.year))
+VOR_PART_OF(month_of, "mouth_of", dated, vor::date, val::val_x2date, u8(t.month))
+VOR_PART_OF(day_of, "day_of", dated, vor::date, val::val_x2date, u8(t.day))
+VOR_PART_OF(hour_of, "hour_of", timed, vor::time, time_in, u8(t.hour))
+VOR_PART_OF(minute_of, "minute_of", timed, vor::time, time_in, u8(t.minute))
+VOR_PART_OF(second_of, "second_of", timed, vor::time, time_in, u8(t.second))
+VOR_PART_OF(nanosec_of, "nanosec_of", timed, vor::time, time_in, u32(t.nanosecond))
+VOR_PART_OF(date_of, "date_of", both, vor::date_time, val::val_x2datetime, vor::date(t.date))
+VOR_PART_OF(time_of, "time_of", both, vor::date_time, val::val_x2datetime, vor::time(t.time))
+VOR_PART_OF(is_leap, "is_leap", dated, vor::date, val::val_x2date, u8(is_leap_year(t.year)))
 #undef VOR_PART_OF
 
 namespace {
@@ -81,7 +80,7 @@ namespace {
 template <class F>
 bool per_day(col& out, const fn_args& args, const char* name, F f) {
     return takes(args, {dated}, name) && per_row<1>(out, args, [f](const val& v) {
-               const vor::date d = date_in(v);
+               const vor::date d(val::val_x2date(v));
                return days_of_month(d.year, d.month) ? val(f(d)) : val();
            });
 }
@@ -117,7 +116,8 @@ namespace {
 // Both arguments must be of one kind; texts of any length are.
 bool takes_pair(const fn_args& args, fn_kind kind, const char* name) {
     if (!takes(args, {kind, kind}, name)) return false;
-    return args[0].values[0].info().type == args[1].values[0].info().type || wrong_kind(name);
+    const val_info a = args[0].kind(), b = args[1].kind();
+    return !a.is_valid() || !b.is_valid() || a.type == b.type || wrong_kind(name);
 }
 
 // Whole days, towards zero. The nanoseconds between two datetimes can exceed 64 bits.
@@ -149,33 +149,43 @@ bool col::eval_fn_nanosec_diff(col& out, const fn_args& args) {
 
 namespace {
 
-vor::date moved(const vor::date& d, i64 days) {
-    return days ? days2ymd(static_cast<u32>(days_from_0(d) + days)) : d;
+// False when that leads out of the calendar.
+bool move(vor::date& d, wide days) {
+    if (days == 0) return true;
+    const wide day = days_from_0(d) + days;
+    if (days_of_month(d.year, d.month) == 0 || day < 1 || day > days_of_calendar) return false;
+    d = days2ymd(static_cast<u32>(day));
+    return true;
 }
 
 template <int sign>
 val move_days(const val& v, const val& n) {
-    const i64 days = sign * i64{i32(val::val_x2i32(n, true))};
+    if (!n.info().is_integer()) return val();
+    const wide days = sign * integer_of(n);
     if (is_datetime(v)) {
-        const vor::date_time at(v);
-        return val(vor::date_time{moved(at.date, days), at.time});
+        vor::date_time at(v);
+        return move(at.date, days) ? val(at) : val();
     }
-    const val d = val::val_x2date(v);
-    return d.is_null() ? val() : val(moved(vor::date(d), days));
+    const val known = val::val_x2date(v);
+    vor::date d(known);
+    return !known.is_null() && move(d, days) ? val(d) : val();
 }
 
 // A time of day counts its hours on, past midnight and up to 255; what lies outside is taken modulo
 // a day.
 template <int sign>
 val move_nanos(const val& v, const val& n) {
-    using wide = __int128;
     constexpr wide day = nanos_of_day;
-    const val from = is_datetime(v) ? v : val::val_x2time(v);
-    if (from.is_null()) return val();
-    const wide nanos = nanos_of(time_in(from)) + sign * wide{i64(val::val_x2i64(n, true))};
-    const i64 days = static_cast<i64>(nanos >= 0 ? nanos / day : -((day - 1 - nanos) / day));
+    const val from = val::val_x2time(v);
+    if (from.is_null() || !n.info().is_integer()) return val();
+    const wide nanos = nanos_of(vor::time(from)) + sign * integer_of(n);
+    const wide days = nanos >= 0 ? nanos / day : -((day - 1 - nanos) / day);
     const vor::time rest = time_of_nanos(static_cast<u64>(nanos - days * day));
-    if (is_datetime(v)) return val(vor::date_time{moved(date_in(v), days), rest});
+    if (is_datetime(v)) {
+        vor::date_time at(v);
+        at.time = rest;
+        return move(at.date, days) ? val(at) : val();
+    }
     const bool counts_on = nanos >= 0 && nanos < 256 * 3600 * wide{nanos_of_second};
     return val(counts_on ? time_of_nanos(static_cast<u64>(nanos)) : rest);
 }

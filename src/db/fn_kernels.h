@@ -21,7 +21,7 @@ using fn_args = adt::vector<col>;
 // Most rows that a function makes out of a number or a short text: seq, rand, constants, all_case.
 constexpr u64 max_generated_rows = u64{1} << 24;
 
-// Kinds of an argument. Only its first value is asked.
+// Kinds of an argument (col::kind).
 using fn_kind = bool (*)(val_info);
 namespace kind {
 inline bool any(val_info) {
@@ -36,7 +36,7 @@ inline bool integer(val_info v) {
 inline bool number(val_info v) {
     return v.is_numeric();
 }
-inline bool count(val_info v) {  // of rows, or a position
+inline bool count(val_info v) {  // of rows, or a position: the first value is the one that counts
     return v.is_unsigned();
 }
 }  // namespace kind
@@ -44,11 +44,15 @@ inline bool count(val_info v) {  // of rows, or a position
 // Prints that the function doesn't take these kinds; false.
 bool wrong_kind(const char* name);
 
+// A column of NULLs is of every kind but count.
+bool is_kind(const col& arg, fn_kind kind);
+
 // True when there is one argument for each kind, none is empty and all are of their kind. A
 // wrong kind is refused under that name, or silently without one.
 bool takes(const fn_args& args, std::initializer_list<fn_kind> kinds, const char* name = nullptr);
 
-// One row for each row of the longest argument: f gets a value of each of the N arguments.
+// One row for each row of the longest argument: f gets a value of each of the N arguments. Where
+// one of them is NULL, so is the result.
 template <u64 N, class F>
 bool per_row(col& out, const fn_args& args, F f) {
     u64 n = 0;
@@ -57,7 +61,7 @@ bool per_row(col& out, const fn_args& args, F f) {
     for (u64 i = 0; i < n; ++i) {
         out.ids[i] = dataset::no_row;
         out.values[i] = [&]<u64... K>(std::integer_sequence<u64, K...>) {
-            return f(args[K].val_at(i)...);
+            return (args[K].val_at(i).is_null() || ...) ? val() : f(args[K].val_at(i)...);
         }
         (std::make_integer_sequence<u64, N>());
     }

@@ -29,10 +29,10 @@ VOR_MATH(acos)
 VOR_MATH(atan)
 #undef VOR_MATH
 
-// The exponent may be anything, even an empty column, which reads as NULL.
+// The exponent may be anything; an empty column reads as NULL.
 bool col::eval_fn_pow(col& out, const fn_args& args) {
     if (args.size != 2 || args[0].rows() == 0) return false;
-    if (!number(args[0].values[0].info())) return wrong_kind("pow");
+    if (!is_kind(args[0], number)) return wrong_kind("pow");
     return per_row<2>(out, args, val::val_pow);
 }
 

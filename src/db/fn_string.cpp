@@ -98,6 +98,7 @@ VOR_X2STR(raw2hex, val_raw2hex)
 // Only for a single text.
 bool col::eval_fn_hex2raw(col& out, const fn_args& args) {
     if (!takes(args, {text}, "hex2raw") || args[0].rows() != 1) return false;
+    if (args[0].values[0].is_null()) return one_row(out, val());
     const xstring_view hex = args[0].values[0].text();
     return one_row(out, val::val_hex2str(hex.data, hex.length));
 }
@@ -229,8 +230,7 @@ bool col::eval_fn_substr(col& out, const fn_args& args) {
 // The distance, one for all rows, is half the pattern unless the third argument gives another.
 bool col::eval_fn_fuzzy_match(col& out, const fn_args& args) {
     if (args.size < 2 || args[0].rows() == 0 || args[1].rows() == 0) return false;
-    if (!text(args[0].values[0].info()) || !text(args[1].values[0].info()))
-        return wrong_kind("reg_match");
+    if (!is_kind(args[0], text) || !is_kind(args[1], text)) return wrong_kind("reg_match");
     const u64 given = args.size > 2 ? u8(val::val_x2u08(args[2].val_at(0), true)) : 0;
     per_row<2>(out, args, [=](const val& s, const val& p) {
         return truth(resembles(s.text(), p.text(), given ? given : p.text().length / 2));
@@ -243,7 +243,7 @@ bool col::eval_fn_fuzzy_match(col& out, const fn_args& args) {
 bool col::eval_fn_reg_match(col& out, const fn_args& args) {
     if (args.size != 2) return false;
     const col &texts = args[0], &patterns = args[1];
-    if ((texts.rows() && !text(texts.values[0].info())) || !text(patterns.val_at(0).info())) {
+    if (!is_kind(texts, text) || !is_kind(patterns, text)) {
         std::printf("unsupport function reg_match\n");
         return false;
     }
@@ -251,6 +251,10 @@ bool col::eval_fn_reg_match(col& out, const fn_args& args) {
     out.ids = texts.ids;
     out.values.reserve_exact(texts.rows());
     for (u64 i = 0; i < texts.rows(); ++i) {
+        if (texts.values[i].is_null() || patterns.val_at(i).is_null()) {
+            out.values.push_back(val());
+            continue;
+        }
         const xstring_view s = texts.values[i].text();
         const xstring_view subject(s.data, s.length ? strnlen(s.data, s.length) : 0);
         out.values.push_back(val(i32{expression.match(patterns.val_at(i).text(), subject)}));

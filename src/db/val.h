@@ -102,7 +102,8 @@ public:
     static val val_x2u64(const val& v, bool force);
     static val val_x2flt(const val& v, bool force);
     static val val_x2dbl(const val& v, bool force);
-    // From texts of the forms 2024-03-01, 12:00:00.25 and both with one byte between them.
+    // From texts of the forms 2024-03-01, 12:00:00.25 and both with one byte between them; anything
+    // may stand behind.
     static val val_x2date(const val& v);
     static val val_x2time(const val& v);
     static val val_x2datetime(const val& v);
@@ -141,8 +142,8 @@ public:
     }
     // The same without an allocation: a view of the value's own text or of room.
     static xstring_view as_str(const val& v, text_room& room);
-    // The same, but a float or double has the digits that it needs to read back exactly. For the
-    // cells of CSV files.
+    // The same, but as it reads back exactly: a float or double has the digits that it needs, a
+    // date is one of the calendar. For the cells of CSV files.
     static xstring_view exact_str(const val& v, text_room& room);
     // A literal of the SQL dialect that reads back as this value.
     static xstring format_str(const val& v);
@@ -150,9 +151,9 @@ public:
     // --- operators (val_ops.cpp) ---
     // A NULL operand gives NULL, and so do kinds that don't go together and a division by zero.
     // Integers: i32 for two of at most 2 bytes; else u32 or u64 when both are unsigned, i64 when
-    // not (and for an unsigned difference below 0). All wrap. Beside a double the result is double,
-    // beside a float it is float. Dates and times subtract to i32 days or i64 nanoseconds; texts
-    // add up to a string256.
+    // not. A result that isn't in that type is i64 or u64, and NULL when neither holds it. Beside a
+    // double the result is double, beside a float it is float. Dates and times subtract to i32 days
+    // or i64 nanoseconds, NULL beyond 292 years; texts add up to a string256.
     static val val_plus(const val& a, const val& b);
     static val val_minus(const val& a, const val& b);
     static val val_mul(const val& a, const val& b);
@@ -241,7 +242,9 @@ enum class fit : u8 {
 // capacity, fractions are dropped; a number that an integer column can't hold is refused.
 fit val_to_column(const val& v, const val_info& column, val& out);
 
-// The same for a CSV cell, which may be the text of any type.
+// The same for a CSV cell, which must say exactly a value of the type: 12, 3.0 and 1e3 are
+// integers, 1.5, 12x and a text that is too long are nothing. Blanks around a number are fine. An
+// empty cell is 0, 0000-00-00, 00:00:00 or an empty text.
 template <column_value T>
 fit text_to_column(const xstring_view& text, T& out);
 

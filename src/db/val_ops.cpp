@@ -9,8 +9,8 @@ namespace vor::db::disk {
 
 namespace {
 
-// Arithmetic in one type; false for a division by zero. Integers come as wide numbers, of which the
-// caller keeps the low bits: no pair of 64-bit operands overflows them.
+// Arithmetic in one type; false for a division by zero. Integers come as wide numbers, which only
+// the product of two of the largest unsigned ones exceeds: false, too.
 template <class T>
 bool compute(char op, T a, T b, T& out) {
     switch (op) {
@@ -21,12 +21,8 @@ bool compute(char op, T a, T b, T& out) {
             out = a - b;
             return true;
         case '*':
-            if constexpr (std::is_same_v<T, wide>) {
-                using bits = unsigned __int128;
-                out = static_cast<wide>(static_cast<bits>(a) * static_cast<bits>(b));
-            } else {
-                out = a * b;
-            }
+            if constexpr (std::is_same_v<T, wide>) return !__builtin_mul_overflow(a, b, &out);
+            out = a * b;
             return true;
         case '/':
             if (b == 0) return false;
@@ -48,13 +44,13 @@ val compute_as(char op, T a, T b) {
     return compute(op, a, b, out) ? val(out) : val();
 }
 
-// The low bits of an integer result, in the type that the pair of operands gives.
-val integer_result(char op, wide n, const val_info& a, const val_info& b) {
+// The type that a pair of operands gives when it holds the result.
+val integer_result(wide n, const val_info& a, const val_info& b) {
     const u8 size = std::max(a.size, b.size);
-    if (size < 2) return val(static_cast<i32>(n));
-    const bool below_0 = op == '-' && n < 0;
-    if (a.sign == sign_signed || b.sign == sign_signed || below_0) return val(static_cast<i64>(n));
-    return size == 2 ? val(static_cast<u32>(n)) : val(static_cast<u64>(n));
+    if (size < 2 && n == static_cast<i32>(n)) return val(static_cast<i32>(n));
+    const bool is_signed = size < 2 || a.sign == sign_signed || b.sign == sign_signed;
+    if (size == 2 && !is_signed && n == static_cast<u32>(n)) return val(static_cast<u32>(n));
+    return exact_integer(n, is_signed);
 }
 
 template <class T>
@@ -80,7 +76,7 @@ val arithmetic(char op, const val& a, const val& b) {
     if (a.info().is_integer() && b.info().is_integer()) {
         wide n;
         if (!compute(op, integer_of(a), integer_of(b), n)) return val();
-        return integer_result(op, n, a.info(), b.info());
+        return integer_result(n, a.info(), b.info());
     }
     if (is_double(a) || is_double(b))
         return compute_as(op, number_as<double>(a), number_as<double>(b));
@@ -97,7 +93,13 @@ val val::val_plus(const val& a, const val& b) {
 
 val val::val_minus(const val& a, const val& b) {
     if (!a.info().is_temporal() || !a.is_same_type(b)) return arithmetic('-', a, b);
-    if (a.info().type == kind_datetime) return val(vor::date_time(a) - vor::date_time(b));
+    if (a.info().type == kind_datetime) {
+        const wide days =
+            wide{days_from_0(vor::date_time(a).date)} - days_from_0(vor::date_time(b).date);
+        const i64 nanos = nanos_of(vor::date_time(a).time) - nanos_of(vor::date_time(b).time);
+        const wide apart = days * nanos_of_day + nanos;
+        return apart == static_cast<i64>(apart) ? val(static_cast<i64>(apart)) : val();
+    }
     if (a.info().type == kind_time) return val(nanos_of(vor::time(a)) - nanos_of(vor::time(b)));
     return val(static_cast<i32>(days_from_0(vor::date(a)) - days_from_0(vor::date(b))));
 }
@@ -117,7 +119,13 @@ val val::val_negate(const val& a) {
     if (!a.info().is_integer()) return val();
     const wide n = -integer_of(a);
     const bool small = a.info().size < 2 || (a.info().size == 2 && a.info().sign == sign_signed);
-    return small ? val(static_cast<i32>(n)) : val(static_cast<i64>(n));
+    return small && n == static_cast<i32>(n) ? val(static_cast<i32>(n)) : exact_integer(n, true);
+}
+
+val exact_integer(wide n, bool is_signed) {
+    if (is_signed && n == static_cast<i64>(n)) return val(static_cast<i64>(n));
+    if (n == static_cast<u64>(n)) return val(static_cast<u64>(n));
+    return n == static_cast<i64>(n) ? val(static_cast<i64>(n)) : val();
 }
 
 // --- member arithmetic: the type of the left value decides ---
@@ -223,21 +231,26 @@ u32 shift_of(const val& a, const val& b) {
 }  // namespace
 
 val val::val_bit_and(const val& a, const val& b) {
+    if (a.is_null() || b.is_null()) return val();
     return bits_as(wider(a, b), bits_of(a) & bits_of(b));
 }
 val val::val_bit_or(const val& a, const val& b) {
+    if (a.is_null() || b.is_null()) return val();
     return bits_as(wider(a, b), bits_of(a) | bits_of(b));
 }
 val val::val_bit_xor(const val& a, const val& b) {
+    if (a.is_null() || b.is_null()) return val();
     return bits_as(wider(a, b), bits_of(a) ^ bits_of(b));
 }
 val val::val_bit_not(const val& a) {
     return a.info().is_integer() ? bits_as(a.info().size, ~bits_of(a)) : val();
 }
 val val::val_shift_l(const val& a, const val& b) {
+    if (a.is_null() || b.is_null()) return val();
     return bits_as(a.info().size, bits_of(a) << shift_of(a, b));
 }
 val val::val_shift_r(const val& a, const val& b) {
+    if (a.is_null() || b.is_null()) return val();
     return bits_as(a.info().size, bits_of(a) >> shift_of(a, b));
 }
 
@@ -255,7 +268,9 @@ double as_double(const val& v) {
 val val::val_abs(const val& a) {
     if (a.info().is_float()) return val(std::abs(float_of(a)));
     if (a.info().sign != sign_signed || integer_of(a) >= 0) return a;
-    return val_x2val(val(static_cast<i64>(-integer_of(a))), a.info());
+    const val exact = exact_integer(-integer_of(a), true);
+    val same_type;
+    return val_to_column(exact, a.info(), same_type) == fit::taken ? same_type : exact;
 }
 
 #define VOR_MATH(name)                       \

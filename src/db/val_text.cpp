@@ -83,8 +83,32 @@ xstring_view val::as_str(const val& v, text_room& room) {
     }
 }
 
+namespace {
+
+// Moving a date by more than its year can count once left days that no month has: the day that such
+// a one counts as.
+vor::date real_day(const vor::date& d) {
+    const bool is_real =
+        d == vor::date{0, 0, 0} || (d.day && d.day <= days_of_month(d.year, d.month));
+    return is_real ? d : days2ymd(std::max(days_from_0(d), 1u));
+}
+
+}  // namespace
+
 xstring_view val::exact_str(const val& v, text_room& room) {
-    return v.info().is_float() ? exact_float(v, max_cell, room) : as_str(v, room);
+    switch (v.info().type) {
+        case kind_float:
+            return exact_float(v, max_cell, room);
+        case kind_date:
+            return until(room, real_day(vor::date(v)).write_to(room));
+        case kind_datetime: {
+            vor::date_time at(v);
+            at.date = real_day(at.date);
+            return until(room, at.write_to(room));
+        }
+        default:
+            return as_str(v, room);
+    }
 }
 
 val val::x2str(const val& v, const val_info& target) {
@@ -135,8 +159,10 @@ xstring val::format_str(const val& v) {
         case kind_time:
             if (vor::time(v).hour > 23) return late_time(vor::time(v));
             [[fallthrough]];
-        default:
-            return "\"" + as_str(v) + "\"";
+        default: {
+            text_room room;
+            return "\"" + exact_str(v, room) + "\"";
+        }
     }
 }
 
@@ -173,13 +199,12 @@ namespace vor::db {
 
 namespace {
 
-// What the grammar takes bare: whole characters, up to the last ideographs of plane 3.
+// What the grammar takes bare: whole characters.
 bool is_plain_text(const xstring_view& s) {
-    constexpr u32 last_character = 0x3134F;
     const char* end = s.data + s.length;
     for (const char* at = s.data; at < end;) {
         const auto [code, width] = algorithm::code_at(at, end);
-        if (code > last_character || (width == 1 && code >= 0x80)) return false;
+        if (width == 1 && code >= 0x80) return false;
         at += width;
     }
     return true;

@@ -31,18 +31,18 @@ TEST(fn_date, conversions_and_parts) {
         {"x2date", {one(val(1))}, nullptr, "unsupport type in function x2date.\n"},
         {"x2time", {one(evening)}, "time:23:58:59.5"},
         {"x2datetime", {one(day(leap_day))}, "datetime:2024-02-29 00:00:00"},
-        {"year_of", {column({day(leap_day), val()})}, "u16:2024 u16:0"},
+        {"year_of", {column({day(leap_day), val()})}, "u16:2024 NULL"},
         {"month_of", {one(str(leap_day))}, "u08:2"},
         {"month_of", {one(val(1))}, nullptr, "unsupport type in function mouth_of\n"},
         {"day_of", {one(evening)}, "u08:29"},
-        {"hour_of", {one(evening)}, "u08:23"},
+        {"hour_of", {column({val(), evening, str("2024-01-02 10:20:30")})}, "NULL u08:23 u08:10"},
         {"hour_of", {one(day(leap_day))}, nullptr, "unsupport type in function hour_of\n"},
         {"minute_of", {one(hour("12:34:56"))}, "u08:34"},
         {"second_of", {one(str("12:34:56"))}, "u08:56"},
         {"nanosec_of", {one(evening)}, "u32:500000000"},
         {"date_of", {one(evening)}, "date:2024-02-29"},
         {"date_of", {one(day(leap_day))}, nullptr, "unsupport type in function date_of\n"},
-        {"time_of", {column({evening, str("no time")})}, "time:23:58:59.5 time:00:00:00"},
+        {"time_of", {column({evening, str("no time")})}, "time:23:58:59.5 NULL"},
     };
     for (const fn_case& c : cases) check(c);
 }
@@ -51,7 +51,7 @@ TEST(fn_date, calendar) {
     const dataset::col days = column({day("2024-01-01"), day("1900-02-01"), day("2000-02-27"),
                                       str("no date"), day("0000-00-00")});
     const fn_case cases[] = {
-        {"is_leap", {days}, "u08:1 u08:0 u08:1 u08:1 u08:1"},
+        {"is_leap", {days}, "u08:1 u08:0 u08:1 NULL u08:1"},
         {"last_day", {days}, "u08:31 u08:28 u08:29 NULL NULL"},
         {"weekday", {days}, "u08:0 u08:3 u08:6 NULL NULL"},
         {"weekday_name", {days}, "string256:Monday string256:Thursday string256:Sunday NULL NULL"},
@@ -95,6 +95,15 @@ TEST(fn_date, moves) {
          {one(str("2024-03-01")), column({val(1), val(-1)})},
          "date:2024-02-29 date:2024-03-02"},
         {"add_day", {one(new_year), one(val(1u))}, "datetime:2025-01-01 23:59:59.5"},
+        // Nothing leads out of the calendar.
+        {"add_day",
+         {one(day("9999-12-31")), column({val(1), val(u64{1} << 32), val(-3'652'424)})},
+         "NULL NULL date:0000-01-01"},
+        {"sub_day", {column({day("0000-01-01"), day("0000-00-00")}), one(val(1))}, "NULL NULL"},
+        {"add_day", {one(moment("9999-12-31 12:00:00")), one(val(1))}, "NULL"},
+        {"add_nanosec",
+         {one(moment("9999-12-31 23:59:59")), column({val(1), val(~u64{0})})},
+         "datetime:9999-12-31 23:59:59.000000001 NULL"},
         {"add_day",
          {one(day(leap_day)), one(val(1.0))},
          nullptr,

@@ -136,21 +136,24 @@ TEST(val, operators) {
         {plus, val(i8(100)), val(i8(100)), val(i32(200))},
         {plus, val(u8(255)), val(u8(1)), val(i32(256))},
         {plus, val(i32(-1)), val(i8(-1)), val(i64(-2))},
-        {plus, val(u32(4294967295)), val(u8(1)), val(u32(0))},
+        {plus, val(u32(4294967295)), val(u8(1)), val(u64(4294967296))},
         {plus, val(i64(-1)), val(i64(-1)), val(i64(-2))},
-        {plus, val(max), val(u32(2)), val(u64(1))},
+        {plus, val(max), val(u32(2)), val()},
+        {plus, val(min), val(-1), val()},
+        {plus, val(INT64_MAX), val(1), val(u64(1) << 63)},
         {plus, val(1.5f), val(1), val(2.5f)},
         {plus, val(1.5f), val(1.0), val(2.5)},
         {mul, val(i32(-1)), val(1.5), val(-1.5)},
         {mul, val(i32(-3)), val(i32(5)), val(i64(-15))},
-        {mul, val(u16(65535)), val(u16(65535)), val(i32(-131071))},
-        {mul, val(max), val(max), val(u64(1))},
+        {mul, val(u16(65535)), val(u16(65535)), val(i64(4294836225))},
+        {mul, val(u32(100000)), val(u32(100000)), val(u64(10000000000))},
+        {mul, val(max), val(max), val()},
         {minus, val(u64(3)), val(u64(5)), val(i64(-2))},
         {minus, val(u32(5)), val(u32(3)), val(u32(2))},
         // division
         {div, val(i16(-7)), val(u8(2)), val(i32(-3))},
         {div, val(i32(-7)), val(i32(2)), val(i64(-3))},
-        {div, val(min), val(i64(-1)), val(min)},
+        {div, val(min), val(i64(-1)), val(u64(1) << 63)},
         {div, val(max), val(i8(2)), val(i64(max / 2))},
         {div, val(1), val(0), val()},
         {div, val(1), val(0.0), val()},
@@ -175,6 +178,7 @@ TEST(val, operators) {
         {minus, on(2024, 3, 1), on(2024, 2, 1), val(i32(29))},
         {minus, at(0, 0, 1), at(0, 0, 0, 500'000'000), val(i64(500'000'000))},
         {minus, at({2024, 3, 1}, {0, 0, 0}), at({2024, 2, 29}, {0, 0, 0}), val(nanos_of_day)},
+        {minus, at({2300, 1, 1}, {0, 0, 0}), at({2000, 1, 1}, {0, 0, 0}), val()},
         // comparisons go by value
         {val::val_rlt_lt, val(i8(-1)), val(i8(0)), val(u8(1))},
         {val::val_rlt_eq, val(u8(255)), val(i8(-1)), val(u8(0))},
@@ -189,6 +193,7 @@ TEST(val, operators) {
         {val::val_bit_or, val(i8(-1)), val(u8(0)), val(i32(255))},
         {val::val_bit_or, val(i32(-2)), val(u64(0)), val(u64(4294967294))},
         {val::val_bit_xor, val(u32(5)), val(u8(1)), val(u32(4))},
+        {val::val_bit_or, val(), val(5u), val()},
         {val::val_shift_l, val(u8(1)), val(33), val(i32(2))},
         {val::val_shift_l, val(u64(1)), val(65), val(u64(2))},
         {val::val_shift_r, val(i8(-16)), val(2), val(i32(60))},
@@ -207,7 +212,8 @@ TEST(val, operators_of_one_value) {
         {val::val_negate, val(u8(200)), val(i32(-200))},
         {val::val_negate, val(i8(-128)), val(i32(128))},
         {val::val_negate, val(u32(4294967295)), val(i64(-4294967295))},
-        {val::val_negate, val(i64(INT64_MIN)), val(i64(INT64_MIN))},
+        {val::val_negate, val(i64(INT64_MIN)), val(u64(1) << 63)},
+        {val::val_negate, val(~u64(0)), val()},
         {val::val_negate, val(1.5f), val(-1.5f)},
         {val::val_negate, val(), val()},
         {val::val_lgc_not, val(u16(0)), val(u8(1))},
@@ -215,7 +221,7 @@ TEST(val, operators_of_one_value) {
         {val::val_bit_not, val(u8(0)), val(i32(-1))},
         {val::val_bit_not, val(u32(0)), val(u32(4294967295))},
         {val::val_abs, val(i16(-5)), val(i16(5))},
-        {val::val_abs, val(i8(-128)), val(i8(-128))},
+        {val::val_abs, val(i8(-128)), val(i64(128))},
         {val::val_abs, val(-1.5f), val(1.5)},
         {val::val_abs, val(), val()},
         {val::val_ceil, val(-1.2), val(-1.0)},
@@ -283,6 +289,9 @@ TEST(val, conversions) {
         {str("12:00:00.0000000019999"), clock, plain, at(12, 0, 0, 1)},
         {str("12:00:00x"), clock, plain, at(12, 0, 0)},
         {str("24:00:00"), clock, plain, val()},
+        {str("10000-01-01"), day, plain, on(10000, 1, 1)},
+        {str("65536-01-01"), day, plain, val()},
+        {str("02024-01-01"), day, plain, val()},
         {str("12:00"), clock, plain, val()},
         {str("2024-01-15T08:30:00.25"), both, plain, at({2024, 1, 15}, {8, 30, 0, 250'000'000})},
         {str("0000-00-00 00:00:00"), both, plain, val(date_time())},
@@ -354,27 +363,62 @@ TEST(val, columns_refuse_numbers_they_cannot_hold) {
 
 template <class T>
 void expect_cell(const char* text, fit result, T expected = {}) {
-    SCOPED_TRACE(text);
+    SCOPED_TRACE(std::string(column_type<T>::name) + ' ' + text);
     T out{};
     EXPECT_EQ(text_to_column<T>(text, out), result);
     if (result == fit::taken) expect_same(val(out), val(expected));
 }
 
-TEST(val, csv_cells) {
-    expect_cell<i8>(" -128", fit::taken, -128);
+TEST(val, csv_cells_say_exactly_a_value) {
+    expect_cell<i8>(" -128\t", fit::taken, -128);
     expect_cell<i8>("128", fit::out_of_range);
     expect_cell<u8>("-0", fit::taken, 0);
     expect_cell<u8>("-5", fit::out_of_range);
+    expect_cell<u8>("+7", fit::taken, 7);
     expect_cell<i64>("-9223372036854775808", fit::taken, std::numeric_limits<i64>::min());
     expect_cell<u64>("18446744073709551616", fit::out_of_range);
-    expect_cell<i32>("12ab", fit::taken, 12);
-    expect_cell<i32>("", fit::taken, 0);
+    for (const char* none : {"12ab", "x", "\"18\"", "1 2", "-", "+-1", ".", "1e", "1e+", "1.5",
+                             "1e-1", "0.1e0", "0x10", "1.2.3", "99999999999999999999999.5"})
+        expect_cell<i32>(none, fit::null);
+    for (const char* zero : {"", "  ", "0.000", "0e99999999999999999999", "-0.0"})
+        expect_cell<i32>(zero, fit::taken, 0);
+    expect_cell<i32>("3.0", fit::taken, 3);
+    expect_cell<i32>("-1.50e3", fit::taken, -1500);
+    expect_cell<i32>("1200e-2", fit::taken, 12);
+    expect_cell<i32>("1e10", fit::out_of_range);
+    expect_cell<u64>("1844674407370955161500e-2", fit::taken, ~u64(0));
+    expect_cell<u64>("1e99999999999999999999", fit::out_of_range);
+    expect_cell<u64>("100000000000000000000000000", fit::out_of_range);
+
     expect_cell<double>("1e-300", fit::taken, 1e-300);
-    expect_cell<fs_str<4>>("abcdef", fit::taken, {"abc", 3});
-    expect_cell<fs_str<4>>(std::string(257, 'x').c_str(), fit::null);
+    expect_cell<double>(" +.5 ", fit::taken, 0.5);
+    expect_cell<double>("", fit::taken, 0);
+    expect_cell<double>("-inf", fit::taken, -std::numeric_limits<double>::infinity());
+    expect_cell<double>("-nan", fit::taken, nan);
+    expect_cell<double>("1e-999", fit::taken, 0);
+    expect_cell<double>("1e999", fit::out_of_range);
+    expect_cell<float>("1e39", fit::out_of_range);
+    for (const char* none : {"1,5", "1.5x", "+-1", "abc", "0x1p3"})
+        expect_cell<double>(none, fit::null);
+
+    expect_cell<fs_str<4>>("abc", fit::taken, {"abc", 3});
+    expect_cell<fs_str<4>>("abcd", fit::out_of_range);
     expect_cell<date>("2024-02-29", fit::taken, {2024, 2, 29});
-    expect_cell<date>("2023-02-29", fit::null);
+    expect_cell<date>("28277-01-18", fit::taken, {28277, 1, 18});
+    for (const char* zero : {"", "0000-00-00"}) expect_cell<date>(zero, fit::taken, {0, 0, 0});
+    for (const char* none : {"2023-02-29", "2012/01/01", "2024-02-29 ", "2024-02-29 10:00:00"})
+        expect_cell<date>(none, fit::null);
+    expect_cell<time>("255:59:59.000000001", fit::taken, {255, 59, 59, 1});
+    expect_cell<time>("", fit::taken, {0, 0, 0});
+    for (const char* none :
+         {"25:61:00", "256:00:00", "1:00:00", "12:00:00.", "12:00:00.0000000001"})
+        expect_cell<time>(none, fit::null);
+    expect_cell<date_time>("2024-01-02T03:04:05.5000000000", fit::taken,
+                           {{2024, 1, 2}, {3, 4, 5, 500'000'000}});
+    expect_cell<date_time>("", fit::taken);
     expect_cell<date_time>("0000-00-00 00:00:00", fit::taken);
+    for (const char* none : {"2024-01-02", "2024-01-02 24:00:00", "2024-01-02x03:04:05"})
+        expect_cell<date_time>(none, fit::null);
 }
 
 TEST(val, display_texts) {
@@ -413,9 +457,11 @@ TEST(val, sql_literals_read_back) {
         {str(""), "\"\""},
         {str("a\tb\xC3\xA9"), "\"a\tb\xC3\xA9\""},
         {str("a\"b"), "\"\\x61\\x22\\x62\""},
-        {str("a\xC3"), "\"\\x61\\xc3\""},                       // cut in a character
-        {str("\xF3\xA0\x80\x81"), "\"\\xf3\\xa0\\x80\\x81\""},  // above the last plane
+        {str("a\xC3"), "\"\\x61\\xc3\""},  // cut in a character
+        {str("\xF3\xA0\x80\x81"), "\"\xF3\xA0\x80\x81\""},
         {on(2024, 3, 1), "\"2024-03-01\""},
+        {on(28277, 1, 18), "\"28277-01-18\""},
+        {on(1900, 2, 29), "\"1900-03-01\""},
         {val(), ""},
     };
     for (auto& c : cases) EXPECT_EQ(val::format_str(c.v), c.text);

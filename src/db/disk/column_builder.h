@@ -21,8 +21,7 @@ public:
     // False, nothing added, for a NULL. Other values are of the column's type.
     virtual bool add(u64 row_id, const val& v) = 0;
 
-    // The text of a CSV cell; nothing is added unless it is taken. What is no date or time becomes
-    // the one whose fields are all zero.
+    // The text of a CSV cell; nothing is added unless it is taken.
     virtual fit add_text(u64 row_id, const adt::string::xstring_view& text) = 0;
 
     // Writes the new files; without any value, those of an empty column. False when a unique column

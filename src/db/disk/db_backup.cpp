@@ -73,6 +73,7 @@ bool db::backup(const xstring& file, bool overwrite) {
 
     adt::vector<xstring> scripts;
     for (auto at = tables.begin(); at; at = tables.next(at)) {
+        if (at->value.second->cols() == 0) continue;  // no statement makes such a table
         const xstring& name = at->value.first;
         scripts.push_back(script_name(name, stamp, scripts.size));
         if (at->value.second->save_as_sql(scripts[scripts.size - 1], name, false)) continue;

@@ -32,11 +32,7 @@ public:
 
     fit add_text(u64 row_id, const adt::string::xstring_view& text) override {
         T v;
-        fit how = text_to_column(text, v);
-        if (how == fit::null && column_type<T>::info.is_temporal()) {
-            std::memset(static_cast<void*>(&v), 0, sizeof v);
-            how = fit::taken;
-        }
+        const fit how = text_to_column(text, v);
         if (how == fit::taken) add({row_id, v});
         return how;
     }

@@ -50,7 +50,7 @@ bool tab::fill(column_builder& built, val_info type, bool repeat) const {
 // Rows that are not committed yet would be in the new column's files before they are in the
 // others'.
 bool tab::can_add(const xstring& column, val_info type) const {
-    return is_open() && usable_column_name(column) && !column_at(column) &&
+    return is_open() && usable_column_name(column) && !is_exists_field(column) &&
            type.index() != no_column_type && commit_unit::settle(owner) &&
            (!registered || owner.journal().sync());
 }
@@ -133,7 +133,8 @@ bool tab::alter_fd(const xstring& column, val_info type, const fd_opt& opt) {
 }
 
 bool tab::rename_fd(const xstring& from, const xstring& to) {
-    if (!is_open() || !column_at(from) || column_at(to) || !usable_column_name(to)) return false;
+    if (!is_open() || !column_at(from) || is_exists_field(to) || !usable_column_name(to))
+        return false;
     if (!settle()) return false;
     tab_fd& column = *column_at(from);
     const xstring path = path_of_column(to);

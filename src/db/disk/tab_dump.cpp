@@ -11,6 +11,14 @@ namespace {
 
 constexpr u64 chunk = 10'000;  // rows in memory at a time
 
+// Queries could once store a column called __id, which nothing else accepts.
+xstring name_to_save(const tab& table, const xstring& column) {
+    if (!(column == row_id_name)) return column;
+    xstring free = column;
+    while (table.is_exists_field(free)) free = "_" + free;
+    return free;
+}
+
 }  // namespace
 
 bool tab::save_as_sql(const xstring& path, const xstring& table_name, bool overwrite) const {
@@ -19,7 +27,8 @@ bool tab::save_as_sql(const xstring& path, const xstring& table_name, bool overw
     for (auto at = columns.begin(); at; at = columns.next(at)) {
         const tab_fd& column = *at->value.second;
         if (at != columns.begin()) head.append(", ");
-        head.append(normal_name(at->value.first) + " " + type_name_t[column.type]);
+        head.append(normal_name(name_to_save(*this, at->value.first)) + " " +
+                    type_name_t[column.type]);
         head.append(column.field->allow_repeat ? " (true, false)" : " (false, false)");
     }
     head.append(");");
@@ -33,6 +42,7 @@ bool tab::save_as_sql(const xstring& path, const xstring& table_name, bool overw
     while (find_range_id(op_type::range, val(written + 1), val(written + chunk), ids)) {
         dataset some;
         if (!select_all_from_id(ids, some)) return false;
+        for (xstring& column : some.names) column = name_to_save(*this, column);
         file.write(some);
         written += ids.size;
         ids.size = 0;

@@ -5,6 +5,7 @@
 
 #include "db/fn.h"
 #include "db/sql/literals.h"
+#include "util/refuse.h"
 
 namespace vor::db::sql {
 
@@ -34,27 +35,25 @@ col_op operator_named(const xstring_view& sign) {
 
 // ---- names
 
+bool is_in_brackets(const xstring& column, const xstring_view& name) {
+    return column.length && column.data[0] == '[' && stored_name(column) == name;
+}
+
 // The last column of a name is meant, as later values of a row replace earlier ones.
 u64 last_index_of(const dataset& set, const xstring_view& name) {
-    u64 i = set.cols();
-    while (i > 0 && !(set.names[i - 1] == name)) --i;
-    return i ? i - 1 : dataset::npos;
+    for (u64 i = set.cols(); i > 0; --i)
+        if (set.names[i - 1] == name) return i - 1;
+    for (u64 i = set.cols(); i > 0; --i)
+        if (is_in_brackets(set.names[i - 1], name)) return i - 1;
+    return dataset::npos;
 }
 
-u64 last_index_of(const dataset& set, const xstring_view& name, const xstring_view& written) {
-    const u64 column = last_index_of(set, name);
-    return column == dataset::npos ? last_index_of(set, written) : column;
-}
-
-const val* find_in(const row_scope& scope, const xstring_view& name, const xstring_view& written) {
-    if (!scope.marked) {
-        const u64 column = last_index_of(scope.set, name, written);
-        return column == dataset::npos ? nullptr : &scope.set.at(scope.row, column);
+const val* find_in(const row_scope& scope, xstring_view name) {
+    if (scope.marked) {
+        if (name.length == 0 || name.data[0] != '_') return nullptr;
+        name = {name.data + 1, name.length - 1};
     }
-    if (name.length == 0 || name.data[0] != '_') return nullptr;
-    const xstring_view unmarked(name.data + 1, name.length - 1);
-    u64 column = last_index_of(scope.set, unmarked);
-    if (column == dataset::npos) column = last_index_of(scope.set, '[' + unmarked + ']');
+    const u64 column = last_index_of(scope.set, name);
     return column == dataset::npos ? nullptr : &scope.set.at(scope.row, column);
 }
 
@@ -144,14 +143,14 @@ bool eval_field(const node& field, const row_source& rows, col& out) {
     const node& name_node = *field.first();
     const xstring name = fot_name(name_node);
     for (const row_scope* scope = rows.scope; scope; scope = scope->outer) {
-        if (const val* value = find_in(*scope, name, name_node.text())) {
+        if (const val* value = find_in(*scope, name)) {
             out.add(dataset::no_row, *value);
             return true;
         }
     }
     if (rows.set) {
-        const u64 column = rows.each ? last_index_of(*rows.set, name, name_node.text())
-                                     : column_of(*rows.set, name_node);
+        const u64 column =
+            rows.each ? last_index_of(*rows.set, name) : column_of(*rows.set, name_node);
         if (column == dataset::npos) return false;
         out.resize(rows.rows());
         for (u64 i = 0; i < rows.rows(); ++i) {
@@ -216,6 +215,7 @@ bool eval_in_blocks(fn_evaluator fn, const xstring& column, const row_source& ro
         if (from) block[0].values[0] = std::move(out.values[0]);
         out.resize(0);
         if (!fn(out, block)) return false;
+        if (out.values[0].is_null()) return true;
     }
     return true;
 }
@@ -231,8 +231,11 @@ bool eval_fn(const node& call, const row_source& rows, col& out) {
                 out.add(dataset::no_row, val(rows.rows()));
                 return true;
             }
-            if (rows.table && rows.rows() > block_rows && goes_on_from_its_result(name))
-                return eval_in_blocks(fn, fot_name(*column), rows, out);
+            if (rows.table && rows.rows() > block_rows && goes_on_from_its_result(name)) {
+                if (!eval_in_blocks(fn, fot_name(*column), rows, out)) return false;
+                if (!out.values[0].is_null()) return true;
+                out.resize(0);  // a part of the total was too large: the whole may not be
+            }
         }
         for (const node& part : children(*list)) {
             if (part.type != r_expr) continue;
@@ -247,12 +250,19 @@ bool eval_fn(const node& call, const row_source& rows, col& out) {
     return fn(out, arguments);
 }
 
+// NULL when the literal says more than a value can hold.
+val eval_literal(const node& constant, bool silent) {
+    val value = eval_constant(constant);
+    if (value.is_null() && !silent) util::refuse("too large: %.*s\n", constant.text());
+    return value;
+}
+
 bool eval_primary(const node& primary, const row_source& rows, col& out) {
     for (const node& part : children(primary)) {
         switch (part.type) {
             case r_constant:
-                out.add(0, eval_constant(part));
-                return true;
+                out.add(0, eval_literal(part, rows.each));
+                return !out.values[0].is_null();
             case r_field:
                 return eval_field(part, rows, out);
             case r_fn_expr:
@@ -291,7 +301,7 @@ xstring name_of_expr(const node& expr) {
 }
 
 val eval_constant_expr(const node& constant_expr, const disk::tab* table, const row_scope* scope) {
-    if (const node* literal = only(constant_expr, r_constant)) return eval_constant(*literal);
+    if (const node* literal = only(constant_expr, r_constant)) return eval_literal(*literal, false);
 
     static const disk::id_list no_ids;
     col out;
@@ -306,8 +316,20 @@ col_op operator_of(const node& agn_expr) {
 }
 
 u64 column_of(const dataset& set, const node& name) {
-    const u64 column = set.index_of(fot_name(name));
-    return column != dataset::npos ? column : set.index_of(name.text());
+    const xstring known = fot_name(name);
+    u64 column = set.index_of(known);
+    for (u64 i = 0; column == dataset::npos && i < set.cols(); ++i)
+        if (is_in_brackets(set.names[i], known)) column = i;
+    return column;
+}
+
+xstring stored_name(const xstring& name) {
+    if (name.length < 2 || name.data[0] != '[') return name;
+    for (u64 i = 1; i < name.length; ++i) {
+        if (name.data[i] != ']') continue;
+        return i + 1 == name.length ? from_bs({name.data + 1, name.length - 2}) : name;
+    }
+    return name;
 }
 
 }  // namespace vor::db::sql

@@ -57,8 +57,11 @@ disk::val eval_constant_expr(const node& constant_expr, const disk::tab* table,
 // The operator in front of the "=" of an assignment; col_op::agn when there is none.
 disk::col_op operator_of(const node& agn_expr);
 
-// The column of a result set that a field_name or field node means. A column that was selected by a
-// name in [ ] is called by that text, so this is tried after the name itself. npos: none.
+// The column of a result set that a field_name or field node means: the one of that name, else one
+// that was selected by the name in [ ] and is called by that text. npos: none.
 u64 column_of(const dataset& set, const node& name);
+
+// The name of a result's column as a table and a file have it: without [ ] and escapes.
+xstring stored_name(const xstring& name);
 
 }  // namespace vor::db::sql

@@ -22,12 +22,12 @@ float = ['+' | '-'], uint_dec, (fraction, [exponent] | exponent), ['f' | 'd'];
 string = ('"', {s_char | '\', esc_char}, '"' | '@', raw_string),
          {igs, ('"', {s_char | '\', esc_char}, '"' | '@', raw_string)};
 raw_string = '"', {.}, '"';
-s_char = 0x00~0x09 | 0x0b~0x21 | 0x23~0x5b | 0x5d~0x03134f;
+s_char = 0x00~0x09 | 0x0b~0x21 | 0x23~0x5b | 0x5d~0x10ffff;
 fraction = '.', [uint_dec];
 exponent = ('E' | 'e'), ['+' | '-'], uint_dec;
 end_line = 0x0a~0x0a;
 character = "'", (c_char | '\', esc_char), "'";
-c_char = 0x00~0x09 | 0x0b~0x26 | 0x28~0x5b | 0x5d~0x03134f;
+c_char = 0x00~0x09 | 0x0b~0x26 | 0x28~0x5b | 0x5d~0x10ffff;
 esc_char = esc_ctrl | esc_2hex | esc_uni;
 esc_bin = 'b', <'0' | '1'>;
 esc_ctrl = `"'\abfnrtv`;
@@ -133,7 +133,7 @@ load = 'load', igs, table_name, igs, ['from', igs, 'sql', igs], 'path', igs, '='
 exec = 'exec', igs, string;
 fields_of = 'fields_of', igs, table_name;
 show_tabs = 'show', igs, 'tables';
-f_char = 0x00~0x09 | 0x0b~0x5a | 0x5e~0x03134f;
+f_char = 0x00~0x09 | 0x0b~0x5a | 0x5e~0x10ffff;
 order = 'order', igs, 'by', igs, field_name, {igs, ',', igs, field_name}, igs,
     ('asc' | 'desc' | 'rand');
 filter = (line_inter_expr | line_adj_expr | line_inner_expr | line_range_expr | exists_expr);

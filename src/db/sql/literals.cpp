@@ -31,18 +31,24 @@ xstring_view raw_content(const xstring_view& piece) {
     return {piece.data + open + 1, piece.length - 2 * open - 2};
 }
 
-u64 magnitude(const node& number) {
+// False from 2^64 on.
+bool magnitude(const node& number, u64& value) {
     const xstring_view text = number.text();
     const u64 base = number.type == r_uint_dec ? 10 : number.type == r_uint_hex ? 16 : 2;
-    u64 value = 0;
-    for (u64 i = base == 10 ? 0 : 2; i < text.length; ++i)
-        value = value * base + algorithm::str::hex_code(text.data + i, 1);
-    return value;
+    value = 0;
+    for (u64 i = base == 10 ? 0 : 2; i < text.length; ++i) {
+        const u64 digit = algorithm::str::hex_code(text.data + i, 1);
+        if (__builtin_mul_overflow(value, base, &value) ||
+            __builtin_add_overflow(value, digit, &value))
+            return false;
+    }
+    return true;
 }
 
 // The grammar reads a sign in front as an operator, so there is none in here.
 val eval_int(const node& integer) {
-    const u64 value = magnitude(*integer.first());
+    u64 value;
+    if (!magnitude(*integer.first(), value)) return val();
     const node* suffix = child(integer, r_int_sfx);
     switch (suffix ? suffix->end()[-1] : '8') {
         case '1':
@@ -141,7 +147,8 @@ val eval_constant(const node& constant) {
 }
 
 u64 eval_count(const node& digits) {
-    return u32(magnitude(digits));
+    u64 count;
+    return magnitude(digits, count) ? count : ~u64{0};
 }
 
 }  // namespace vor::db::sql

@@ -29,10 +29,11 @@ xstring fot_name(const node& name);
 // The text of a string node.
 xstring eval_str(const node& string);
 
-// The value of a constant node.
+// The value of a constant node. NULL for an integer from 2^64 on and a text of more than 256 bytes:
+// a statement with one is refused.
 disk::val eval_constant(const node& constant);
 
-// The decimal number of a uint_dec node, for positions and counts. It wraps at 2^32.
+// The decimal number of a uint_dec node, for positions and counts: at most 2^64 - 1.
 u64 eval_count(const node& digits);
 
 }  // namespace vor::db::sql

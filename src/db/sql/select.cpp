@@ -77,16 +77,6 @@ bool shows_columns(const node& exprs, const row_source& rows) {
     return are_columns(exprs, rows, names);
 }
 
-// A column selected by a name in [ ] is called by that text.
-xstring stored_name(const xstring& name) {
-    if (name.length < 2 || name.data[0] != '[') return name;
-    for (u64 i = 1; i < name.length; ++i) {
-        if (name.data[i] != ']') continue;
-        return i + 1 == name.length ? from_bs({name.data + 1, name.length - 2}) : name;
-    }
-    return name;
-}
-
 bool eval_select_one(disk::db& database, const node& select_one, dataset& out,
                      const row_scope* outer) {
     out.clear();
@@ -132,14 +122,17 @@ bool eval_expand_v(disk::db& database, const node& join, dataset& out, const row
 bool store_as_table(disk::db& database, const node& select_one, const dataset& rows,
                     std::unique_ptr<tab>& made) {
     const node* into = child(select_one, r_into_expr);
-    if (!into || rows.empty()) return true;
+    if (!into) return true;
+    if (rows.cols() == 0) return false;
+    if (rows.empty()) return true;
     const xstring name = fot_name(*child(*into, r_table_name));
     if (database.is_exists_tab(name)) return util::refuse("table named %.*s exists!\n", name);
     made = database.make_tab(name);
     if (!made) return false;
     for (u64 c = 0; c < rows.cols(); ++c) {
-        if (!made->add_column(stored_name(rows.names[c]), rows.common_type(c), rows, c))
-            return false;
+        const xstring column = stored_name(rows.names[c]);
+        if (made->is_exists_field(column)) return util::refuse("exists field named %.*s\n", column);
+        if (!made->add_column(column, rows.common_type(c), rows, c)) return false;
     }
     return true;
 }

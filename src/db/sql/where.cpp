@@ -94,10 +94,19 @@ private:
 
         column c;
         if (!find_column(first, c)) return false;
-        if (const node* relation = child(condition, r_w_rel_expr))
-            return compare(c, *relation, out);
-        if (const node* list = child(condition, r_w_in_expr)) return among(c, *list, out);
+        const node* relation = child(condition, r_w_rel_expr);
+        const node* list = child(condition, r_w_in_expr);
+        const bool asks_equality =
+            relation ? *relation->first()->start == '=' : list && !has_literal(*list, "not");
+        if (!asks_equality && !has_order(c)) return false;
+        if (relation) return compare(c, *relation, out);
+        if (list) return among(c, *list, out);
         return extremes(c, *child(condition, r_w_miax_expr), out);
+    }
+
+    static bool has_order(const column& c) {
+        return !(c.name == disk::row_id_name) ||
+               util::refuse("note: %.*s only support operator ==\n", c.name);
     }
 
     bool find_column(const node& name, column& c) const {
@@ -138,6 +147,18 @@ private:
         const auto same = [](const val& a, const val& b) { return !precedes(a, b); };
         values.size = std::unique(values.begin(), values.end(), same) - values.begin();
         return true;
+    }
+
+    // Which one of several values a comparison that fits any or all of them depends on. An integer
+    // is neither below nor above NaN, which comes last: it fits no such comparison. Null: nothing
+    // fits.
+    static const val* decisive(const column& c, const operands& values, quantifier q, bool below) {
+        u64 count = values.size;
+        const val& last = values[count - 1];
+        if (c.type.is_integer() && !(last == last)) {
+            if (q != quantifier::any || --count == 0) return nullptr;
+        }
+        return &values[below == (q == quantifier::any) ? count - 1 : 0];
     }
 
     // ---- selections
@@ -205,9 +226,8 @@ private:
             return true;
         }
         const op_type op = comparison_of(sign);
-        const bool below = op == op_type::lt || op == op_type::le;
-        const bool largest = below == (q == quantifier::any);
-        find(c, op, values[largest ? values.size - 1 : 0], out);
+        const val* v = decisive(c, values, q, op == op_type::lt || op == op_type::le);
+        if (v) find(c, op, *v, out);
         return true;
     }
 
@@ -251,7 +271,7 @@ private:
         column c;
         for (const node& part : children(condition)) {
             if (part.type == r_field_name) {
-                if (!find_column(part, c)) return false;
+                if (!find_column(part, c) || !has_order(c)) return false;
                 at = &right;
             }
             if (quantifier_of(part) != quantifier::none) at->q = quantifier_of(part);
@@ -265,8 +285,10 @@ private:
         const bool rising = *left.sign->start == '<';
         const side& lower = rising ? left : right;
         const side& upper = rising ? right : left;
-        const val& from = lower.values[lower.q == quantifier::any ? 0 : lower.values.size - 1];
-        const val& to = upper.values[upper.q == quantifier::any ? upper.values.size - 1 : 0];
+        const val* const lowest = decisive(c, lower.values, lower.q, false);
+        const val* const highest = decisive(c, upper.values, upper.q, true);
+        if (!lowest || !highest) return true;
+        const val &from = *lowest, &to = *highest;
         const bool with_from = lower.sign->length == 2, with_to = upper.sign->length == 2;
         if (c.type.is_integer()) {
             find_range(c,

@@ -151,16 +151,33 @@ TEST(backup, of_long_names) {
     EXPECT_EQ(e.tables(), before);
 }
 
-TEST(backup, that_fails_keeps_the_older_file) {
+// What queries and moved dates could once leave behind, and no statement makes any more.
+TEST(backup, of_an_old_database_can_be_restored) {
     engine e;
-    for (const char* s :
-         {"create table a (v i8())", "insert into a (v) values (1)", "backup path = \"b.gz\"",
-          "create table b (v i8())", "alter table b drop v"})
-        ASSERT_EQ(e.run(s), "ok") << s;
-    EXPECT_EQ(e.run("backup path += \"b.gz\""), "refused \"table b is empty.\"");
-    EXPECT_EQ(files(), 2u);
+    make_filled<vor::date>(e, "d", {{10000, 1, 1}, {28277, 1, 18}, {65535, 12, 31}});
+    make_filled<date_time>(e, "m", {{{10000, 1, 1}, {23, 59, 59, 5}}});
+    make_filled<i8>(e, "no columns", {1});
+    ASSERT_EQ(e.run("create table t (__ix u8(), ___id u8())"), "ok");
+    ASSERT_EQ(e.run("insert into t (__ix, ___id) values (1, 2)"), "ok");
+    e.close();
+    {
+        std::fstream meta("qdb/t/meta", std::ios::in | std::ios::out | std::ios::binary);
+        meta.seekp(3);
+        meta << 'd';
+    }
+    for (const char* end : {"dt", "us", "ix", "iu"})
+        std::filesystem::rename(std::string("qdb/t/__ix.") + end, std::string("qdb/t/__id.") + end);
+    e.open();
+    ASSERT_EQ(e.run("select * from t"), "___id|__id: 2|1");
+    const std::string before = exact_tables(*e.database);
+    ASSERT_EQ(e.run("alter table [no columns] drop v"), "ok");
+
+    EXPECT_EQ(e.run("backup path = \"b.gz\""), "ok");
     EXPECT_EQ(e.run("restore path = \"b.gz\""), "ok");
-    EXPECT_EQ(e.tables(), "a 1:1\n");
+    EXPECT_EQ(e.run("select * from t"), "____id|___id: 1|2");
+    EXPECT_EQ(e.run("show tables"), "tables: d; m; t");
+    EXPECT_EQ(e.run("drop table t"), "ok");
+    EXPECT_EQ(before.rfind(exact_tables(*e.database), 0), 0u);
 }
 
 TEST(backup, of_a_file_that_is_none) {
