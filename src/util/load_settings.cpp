@@ -10,7 +10,7 @@ using algorithm::toml;
 
 const toml::table* read_toml_file(const char* path, toml& reader) {
     xstring text;
-    return read_file(path, text) && text.length ? reader.parse(text) : nullptr;
+    return read_text_file(path, text) && text.length ? reader.parse(text) : nullptr;
 }
 
 namespace {

@@ -7,9 +7,12 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "algorithm/str.h"
+
 namespace vor::util {
 
 using adt::string::xstring;
+using adt::string::xstring_view;
 
 int open_to_read(const xstring& path) {
     // Without O_NONBLOCK, a pipe that nobody writes to would keep us waiting.
@@ -37,6 +40,14 @@ bool read_file(const xstring& path, xstring& text) {
     ::close(file);
     text.resize(length);
     return came == 0;
+}
+
+bool read_text_file(const xstring& path, xstring& text) {
+    if (!read_file(path, text)) return false;
+    const xstring_view mark(byte_order_mark);
+    if (algorithm::str::starts_with(text, mark))
+        text = xstring(text.data + mark.length, text.length - mark.length);
+    return true;
 }
 
 }  // namespace vor::util

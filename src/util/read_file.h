@@ -13,4 +13,10 @@ int open_to_read(const adt::string::xstring& path);
 // The whole file. False when it can't be read to its end.
 [[nodiscard]] bool read_file(const adt::string::xstring& path, adt::string::xstring& text);
 
+// Some editors begin a text file with it; it belongs to nothing in there.
+constexpr const char* byte_order_mark = "\xef\xbb\xbf";
+
+// A text file without its byte order mark.
+[[nodiscard]] bool read_text_file(const adt::string::xstring& path, adt::string::xstring& text);
+
 }  // namespace vor::util

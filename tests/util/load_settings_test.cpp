@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
+
+#include "temp_dir.h"
 #include "util/settings.h"
 
 using namespace vor;
@@ -38,6 +41,14 @@ TEST(load_settings, counts) {
         EXPECT_EQ(util::external_sort_count, c.sort);
         EXPECT_EQ(util::csv_once_size, c.csv);
     }
+}
+
+TEST(load_settings, byte_order_mark_is_skipped) {
+    const temp_dir dir;
+    const adt::string::xstring path = dir / "marked.toml";
+    std::ofstream(path.data) << "\xef\xbb\xbf[log]\nlog_level = 1";
+    algorithm::toml reader;
+    EXPECT_TRUE(util::read_toml_file(path.data, reader));
 }
 
 TEST(load_settings, first_level_of_a_table_holds) {

@@ -207,6 +207,24 @@ bool db::exchange_with(db& other) {
     return kept;
 }
 
+bool db::take_tables(db& other) {
+    const std::scoped_lock hold(lock, other.lock);
+    adt::vector<xstring> names;
+    other.tables_name(names);
+    for (const xstring& name : names)
+        if (is_exists_tab(name)) return util::refuse("exists table named %.*s\n", name);
+    other.close_tables();
+    for (u64 i = 0; i < names.size; ++i) {
+        const xstring path = path_of(dir, names[i]);
+        if (remove_tree(path) && std::rename(path_of(other.dir, names[i]).data, path.data) == 0 &&
+            insert_tab(std::make_unique<tab>(*this, names[i])))
+            continue;
+        while (i--) drop_tab(names[i]);
+        return false;
+    }
+    return true;
+}
+
 bool db::swap_directories(const xstring& other) const {
     if (::renameat2(AT_FDCWD, dir.data, AT_FDCWD, other.data, RENAME_EXCHANGE) == 0) return true;
     // Opening puts the waiting directory back when it finds none at its path.

@@ -75,6 +75,10 @@ public:
     // locks; no table pointer stays valid. False: nothing was exchanged.
     bool exchange_with(db& other);
 
+    // Takes over the other database's tables, all or none, and closes it. Takes both locks. False
+    // also when there is a table of such a name already.
+    bool take_tables(db& other);
+
     // The journal keeps what finished statements changed. When it has grown enough, somebody must
     // call flush_journal while no statement runs.
     bool wants_flush() const;

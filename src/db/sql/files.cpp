@@ -9,8 +9,6 @@ namespace vor::db::sql {
 
 namespace {
 
-constexpr u64 longest_name = 256;
-
 xstring table_name(const node& statement) {
     return fot_name(*child(statement, r_table_name));
 }
@@ -39,14 +37,6 @@ bool eval_save(sql& engine, const node& statement, dataset&) {
 bool eval_backup(sql& engine, const node& statement, dataset&) {
     const file_clause file(statement);
     return engine.database.backup(file.path, file.replace);
-}
-
-// The script says itself which tables it makes and fills.
-bool eval_load(sql& engine, const node& statement, dataset&) {
-    const xstring name = table_name(statement);
-    if (name.length > longest_name)
-        return util::refuse("the table's named '%.*s' is too long!\n", name);
-    return engine.exec_from_path(file_clause(statement).path);
 }
 
 bool eval_exec(sql& engine, const node& statement, dataset&) {

@@ -1,7 +1,9 @@
-// restore: the tables of a backup in place of all that the database holds.
+// restore: the tables of a backup in place of all that the database holds. load: the tables of a
+// script beside what it holds.
 //
-// They are made in a second database beside it, whose directory then changes places with the
-// first one's. Until that moment the database stays as it is, whatever fails.
+// They are made in a second database beside it. Then a restore lets the two directories change
+// places, and a load moves the tables over. Until that moment the database stays as it is, whatever
+// fails.
 
 #include <unistd.h>
 
@@ -14,6 +16,7 @@
 #include "db/disk/commit_unit.h"
 #include "db/sql/evaluators.h"
 #include "db/sql/file_clause.h"
+#include "db/sql/literals.h"
 #include "pk/gzip.h"
 #include "pk/tar.h"
 #include "util/refuse.h"
@@ -74,29 +77,53 @@ bool make_tables(disk::db& database, const adt::vector<pk::tar_v1::fi>& files) {
     return true;
 }
 
-}  // namespace
+// The database beside this one, which make fills and take puts to use, alone.
+template <class Make, class Take>
+bool make_beside(disk::db& database, Make make, Take take) {
+    // Two at a time would build in the same directory. A script may load or restore another one:
+    // that is this thread again, with another database.
+    static std::recursive_mutex making;
+    const std::scoped_lock hold(making);
 
-bool eval_restore(sql& engine, const node& statement, dataset&) {
-    disk::db& database = engine.database;
-    // Two at a time would build in the same directory. A script in a backup may restore another
-    // one: that is this thread again, with another database.
-    static std::recursive_mutex restoring;
-    const std::scoped_lock hold(restoring);
-
-    const unpacked scripts(file_clause(statement).path);
     const xstring beside = database.path() + ".restore";
-    if (!scripts.good || !disk::remove_tree(beside)) return false;
+    if (!disk::remove_tree(beside)) return false;
     bool done;
     {
         disk::db fresh(beside);
-        done = fresh.is_open() && make_tables(fresh, scripts.files);
+        done = fresh.is_open() && make(fresh);
         if (done) {
             const std::unique_lock alone(sql::tmt);
-            done = database.exchange_with(fresh);
+            done = take(fresh);
         }
     }
     if (database.is_open()) disk::remove_tree(beside);  // else it may be all that is left
     return done;
+}
+
+}  // namespace
+
+bool eval_restore(sql& engine, const node& statement, dataset&) {
+    disk::db& database = engine.database;
+    const xstring backup = file_clause(statement).path;
+    const auto make = [&](disk::db& fresh) {
+        const unpacked scripts(backup);
+        return scripts.good && make_tables(fresh, scripts.files);
+    };
+    return make_beside(database, make,
+                       [&](disk::db& fresh) { return database.exchange_with(fresh); });
+}
+
+// The script says itself which tables it makes; it sees no others.
+bool eval_load(sql& engine, const node& statement, dataset&) {
+    constexpr u64 longest_name = 256;
+    disk::db& database = engine.database;
+    const xstring name = fot_name(*child(statement, r_table_name));
+    if (name.length > longest_name)
+        return util::refuse("the table's named '%.*s' is too long!\n", name);
+    const xstring script = file_clause(statement).path;
+    return make_beside(
+        database, [&](disk::db& fresh) { return run_script(fresh, script); },
+        [&](disk::db& fresh) { return database.take_tables(fresh); });
 }
 
 }  // namespace vor::db::sql

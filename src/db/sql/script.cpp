@@ -137,7 +137,7 @@ bool sql::exec_from_str(const xstring_view& script) {
 
 bool sql::exec_from_path(const xstring& path) {
     xstring text;
-    return util::read_file(path, text) && exec_from_str(text);
+    return util::read_text_file(path, text) && exec_from_str(text);
 }
 
 }  // namespace vor::db::sql

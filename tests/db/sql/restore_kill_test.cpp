@@ -1,4 +1,5 @@
-// A restore that is killed or runs out of disk leaves the old database or the restored one.
+// A restore that is killed or runs out of disk leaves the old database or the restored one, and the
+// load of a script its table or none.
 
 #include "engine.h"
 #include "kill_at.h"
@@ -8,8 +9,14 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr const char* restored = "t 1:1 2:2\n";
 constexpr const char* old = "other 1:5\n";
+
+struct change {
+    const char* statement;
+    const char* result;
+};
+constexpr change restore{"restore path = \"b.gz\"", "t 1:1 2:2\n"};
+constexpr change load{"load t path = \"t.sql\"", "other 1:5\nt 1:1 2:2\n"};
 
 class restore_kill : public testing::Test {
 protected:
@@ -23,39 +30,42 @@ protected:
     void SetUp() override {
         for (const char* statement :
              {"create table t (a i8())", "insert into t (a) values (1), (2)",
-              "backup path = \"b.gz\"", "drop table t", "create table other (a i8())",
-              "insert into other (a) values (5)"})
+              "backup path = \"b.gz\"", "save t path = \"t.sql\"", "drop table t",
+              "create table other (a i8())", "insert into other (a) values (5)"})
             ASSERT_EQ(e.run(statement), "ok") << statement;
         e.close();
         fs::create_directory("made");
-        for (const char* name : {"qdb", "b.gz"}) fs::rename(name, std::string("made/") + name);
+        for (const char* name : {"qdb", "b.gz", "t.sql"})
+            fs::rename(name, std::string("made/") + name);
         fs::create_directory("work");
         fs::current_path("work");
     }
 
-    void restore_everywhere();
+    void kill_everywhere(const change& c);
+    void fill_disk_everywhere(const change& c);
 
     engine e;
 };
 
-void restore_kill::restore_everywhere() {
+void restore_kill::kill_everywhere(const change& c) {
     bool killed = true;
     for (u64 n = 1; killed; ++n) {
         SCOPED_TRACE("killed at change " + std::to_string(n));
         fresh_copy();
         killed = kill_at(n, [&] {
             e.open();
-            EXPECT_EQ(e.run("restore path = \"b.gz\""), "ok");
+            EXPECT_EQ(e.run(c.statement), "ok");
             ++finished_steps();
         });
         for (const auto& entry : fs::directory_iterator("."))
-            if (entry.is_regular_file() && entry.path().filename() != "b.gz") fs::remove(entry);
+            if (entry.is_regular_file() && !fs::exists("../made" / entry.path().filename()))
+                fs::remove(entry);
         e.open();
         const std::string now = e.tables();
-        EXPECT_TRUE(now == restored || (now == old && !finished_steps())) << now;
-        if (n % 8 == 0 || finished_steps()) {  // what is left of it is in nobody's way
-            EXPECT_EQ(e.run("restore path = \"b.gz\""), "ok");
-            EXPECT_EQ(e.tables() + e.faults(), restored);
+        EXPECT_TRUE(now == c.result || (now == old && !finished_steps())) << now;
+        if (now == old && n % 8 == 0) {  // what is left of it is in nobody's way
+            EXPECT_EQ(e.run(c.statement), "ok");
+            EXPECT_EQ(e.tables() + e.faults(), c.result);
         }
         e.close();
         if (HasFailure()) return;
@@ -63,15 +73,19 @@ void restore_kill::restore_everywhere() {
 }
 
 TEST_F(restore_kill, leaves_one_of_both) {
-    restore_everywhere();
+    kill_everywhere(restore);
+}
+
+TEST_F(restore_kill, loads_a_table_or_none) {
+    kill_everywhere(load);
 }
 
 TEST_F(restore_kill, where_directories_change_places_in_three_steps) {
     const no_exchange plain_renames;
-    restore_everywhere();
+    kill_everywhere(restore);
 }
 
-TEST_F(restore_kill, full_disk) {
+void restore_kill::fill_disk_everywhere(const change& c) {
     bool full = true;
     for (u64 n = 1; full; ++n) {
         SCOPED_TRACE("disk full at write " + std::to_string(n));
@@ -80,16 +94,24 @@ TEST_F(restore_kill, full_disk) {
         std::string answer;
         {
             const disk_full_at write(n);
-            answer = e.run("restore path = \"b.gz\"");
+            answer = e.run(c.statement);
             full = write.was_reached();
         }
-        const std::string expected = answer == "ok" ? restored : old;
+        const std::string expected = answer == "ok" ? c.result : old;
         EXPECT_EQ(e.tables(), expected) << answer;
         e.reopen();
         EXPECT_EQ(e.tables() + e.faults(), expected) << answer;
         e.close();
         if (HasFailure()) return;
     }
+}
+
+TEST_F(restore_kill, full_disk) {
+    fill_disk_everywhere(restore);
+}
+
+TEST_F(restore_kill, full_disk_for_a_load) {
+    fill_disk_everywhere(load);
 }
 
 }  // namespace
