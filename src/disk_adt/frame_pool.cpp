@@ -60,9 +60,9 @@ void cut_slab() {
     slab_len = std::min(slab_len * 2, largest_slab);
 }
 
-// A third of the area is left to what a statement needs between two looks at the limit.
+// A quarter of the area is left to what statements need between two looks at the limit.
 u64 usual_limit() {
-    return area_len() / 3 * 2 / frame_pool::frame_len;
+    return area_len() / 4 * 3 / frame_pool::frame_len;
 }
 
 }  // namespace

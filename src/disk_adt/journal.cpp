@@ -3,8 +3,10 @@
 #include <stdio.h>
 #include <string.h>
 
+#include <algorithm>
 #include <bit>
 #include <random>
+#include <shared_mutex>
 
 #include "disk_adt/node_store.h"
 #include "disk_adt/undo_log.h"
@@ -103,11 +105,25 @@ private:
 };
 
 bool journal::commit(node_store* const* group, u64 count) {
+    const std::lock_guard hold(lock);
     bool ok = true;
     for (u64 i = 0; i < count; ++i) ok = ok && !group[i]->has_failed();
     ok = ok && write_unit(group, count);
     for (u64 i = 0; i < count; ++i) ok ? group[i]->settle() : group[i]->drop();
     return ok;
+}
+
+void journal::drop(node_store* const* group, u64 count) {
+    const std::lock_guard hold(lock);
+    for (u64 i = 0; i < count; ++i) group[i]->drop();
+}
+
+u64 journal::gathered(node_store* const* group, u64 count) {
+    const std::lock_guard hold(lock);
+    u64 bytes = 0;
+    for (u64 i = 0; i < count; ++i)
+        bytes += group[i]->records.gathered() + group[i]->slots_left.gathered();
+    return bytes;
 }
 
 bool journal::write_unit(node_store* const* group, u64 count) {
@@ -118,7 +134,6 @@ bool journal::write_unit(node_store* const* group, u64 count) {
     }
     if (!changed.size) return true;
 
-    const std::lock_guard hold(lock);
     writer unit(*this);
     u32 next = named;
     for (rec_store* s : changed) {
@@ -284,8 +299,8 @@ bool journal::flush() {
     synced = end.load();
     for (node_store* s : stores) {
         if (!s->records.flush() || !s->slots_left.flush()) return false;
-        s->ease();
     }
+    if (frame_pool::is_full()) sweep(nullptr);
     for (node_store* s : stores) {
         if (!s->records.sync() || !s->slots_left.sync()) return false;
     }
@@ -300,12 +315,26 @@ bool journal::sync() {
     return true;
 }
 
-void journal::rest() {
-    const std::lock_guard hold(lock);
-    for (u64 left = 2 * stores.size; left && !frame_pool::has_room(); --left) {
-        if (++resting >= stores.size) resting = 0;
-        stores[resting]->records.rest();
-        stores[resting]->slots_left.rest();
+// ---- Memory
+
+// While another thread writes a long unit, a store can help itself.
+void journal::make_room(node_store* at_work) {
+    const std::unique_lock hold(lock, std::try_to_lock);
+    if (hold) return sweep(at_work);
+    if (at_work) at_work->trim();
+}
+
+// The first rounds leave each store a share: all together at most a quarter of the memory.
+void journal::sweep(const node_store* at_work) {
+    const u64 part = frame_pool::most() / 4 / std::max<u64>(stores.size, 1);
+    for (u64 left = 6 * stores.size; left; --left) {
+        if (hand >= stores.size) hand = 0;
+        node_store& s = *stores[hand];
+        std::unique_lock<std::shared_mutex> use;
+        const bool is_ours = at_work && (&s == at_work || (s.users && s.users == at_work->users));
+        if (!is_ours && s.users) use = {*s.users, std::try_to_lock};
+        if ((is_ours || use) && s.sweep(left > 3 * stores.size ? part : 0)) return;
+        ++hand;
     }
 }
 

@@ -58,6 +58,10 @@ public:
     // False (a store had failed, the disk is full): everything that they changed was taken back.
     // Threads may call it side by side, each with stores of its own.
     [[nodiscard]] bool commit(node_store* const* stores, u64 count);
+    void drop(node_store* const* stores, u64 count);  // takes everything back
+
+    // Bytes that their operations so far will put into the journal, roughly.
+    u64 gathered(node_store* const* stores, u64 count);
 
     // Brings the record files up to date and begins anew. Touches every store: no other thread may
     // use one meanwhile, and no operation may have changed anything yet. A no-op when nothing was
@@ -65,9 +69,10 @@ public:
     // removed (closing a store calls it). False: the files are as they were, the journal stays.
     [[nodiscard]] bool flush();
 
-    // Between two statements, when memory is short: all stores give back what they used least.
-    // Touches them as flush() does.
-    void rest();
+    // Memory is short: a clock goes round over the frames of all stores that nobody uses and of
+    // those that the caller uses, and gives back what was not used lately. Any thread may call it
+    // at any time; at_work is the store that it works on, or null.
+    void make_room(node_store* at_work);
 
     // It is time for a flush, between two statements: the journal is long.
     bool wants_flush() const;
@@ -90,6 +95,7 @@ private:
     bool redo_section(reader& section, adt::vector<target>& files);
     bool begin_anew();
     bool admits(const adt::string::xstring& file) const;  // a store's
+    void sweep(const node_store* at_work);
     void enter(node_store* store);
     void leave(node_store* store);
 
@@ -103,7 +109,7 @@ private:
     u32 named = 0;       // files that got a number since the journal began anew
     bool stuck = false;  // holds changes of a store that closed without writing them
     adt::vector<node_store*> stores;
-    u64 resting = 0;         // the store that gave back last
+    u64 hand = 0;            // of the clock: the store that it has come to
     adt::vector<u8> buffer;  // of the unit that is being written
 };
 

@@ -85,7 +85,16 @@ void node_store::keep_levels(u64 n) {
     records.set_share(util::write_cache_count + (u64{1} << std::min<u64>(n, 40)));
 }
 
-void node_store::give_back() {
+void node_store::used_under(std::shared_mutex& lock) {
+    const std::lock_guard hold(log.lock);
+    users = &lock;
+}
+
+bool node_store::sweep(u64 most) {
+    return records.sweep(most) || slots_left.sweep(most);
+}
+
+void node_store::trim() {
     records.trim();
     slots_left.trim();
 }

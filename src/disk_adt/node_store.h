@@ -18,6 +18,7 @@
 #pragma once
 
 #include <memory>
+#include <shared_mutex>
 
 #include "adt/types.h"
 #include "adt/xstring.h"
@@ -77,11 +78,16 @@ public:
     i64 free_at(u64 k);  // 0 is the bottom of the stack, free_count() - 1 the next to be used
     void forget_free() { slots_left.set_head(0); }  // costs no more than the slots
 
-    // Nobody holds a pointer from view or edit: memory may be given back when it is short. To be
-    // called between two tree operations and every thousand steps of a long walk.
+    // Nobody holds a pointer from view or edit, nor into a store of the same users: memory may be
+    // given back when it is short. To be called between two tree operations and every thousand
+    // steps of a long walk.
     void ease() {
-        if (frame_pool::is_full()) give_back();
+        if (frame_pool::is_full()) log.make_room(this);
     }
+
+    // Whoever uses the store holds this lock. Others may then take it to give back the memory of a
+    // store that nobody uses.
+    void used_under(std::shared_mutex& lock);
 
     // 2^levels records beside the write cache are this store's own share of the memory, for the top
     // of its tree.
@@ -124,9 +130,6 @@ public:
     // Its slot may be used again; the record keeps its bytes.
     void free(i64 pos);
 
-    // Bytes that the operation so far will put into the journal, roughly.
-    u64 gathered() const { return records.gathered() + slots_left.gathered(); }
-
 private:
     friend class journal;
 
@@ -134,11 +137,13 @@ private:
     void let_go();
     void begin();
     void settle();
-    void give_back();
+    bool sweep(u64 most);
+    void trim();
 
     journal& log;
     rec_store records;
     rec_store slots_left;
+    std::shared_mutex* users = nullptr;
     u64 levels = 0;
     u64 depth = 0;
     bool is_damaged = false;

@@ -132,31 +132,26 @@ void rec_store::release(u64 r) {
     resident[r] = resident[--resident.size];
 }
 
-// The hand goes round over the frames and frees those that were not used since it last came by.
-void rec_store::pass_hand(bool& writable) {
-    if (hand >= resident.size) hand = 0;
-    block& b = blocks[resident[hand]];
-    if (!b.used && b.changed && writable) writable = write_frames();
-    if (!b.used && !b.changed) {
-        release(hand);
-    } else {
-        b.used = false;
-        ++hand;
+bool rec_store::sweep(u64 most) {
+    bool writable = true;
+    while (hand < resident.size && resident.size > std::min(share, most)) {
+        if (frame_pool::has_room()) return true;
+        block& b = blocks[resident[hand]];
+        if (!b.used && b.changed && writable) writable = write_frames();
+        if (!b.used && !b.changed) {
+            release(hand);
+        } else {
+            b.used = false;
+            ++hand;
+        }
     }
+    hand = 0;
+    return frame_pool::has_room();
 }
 
 void rec_store::trim() {
-    bool writable = true;
-    const u64 least = frame_pool::is_short() ? 0 : std::min(share, frame_pool::most_of_one());
-    for (u64 left = 2 * resident.size; left && resident.size > least; --left) {
-        if (!frame_pool::is_full()) return;
-        pass_hand(writable);
+    for (u32 rounds = 3; rounds && !sweep(0); --rounds) {
     }
-}
-
-void rec_store::rest() {
-    bool writable = true;
-    for (u64 left = resident.size; left && !frame_pool::has_room(); --left) pass_hand(writable);
 }
 
 // ---- Changing
@@ -357,10 +352,9 @@ bool rec_store::log_old() {
     if (old.empty() && (!first || now.end == then.end)) return true;
     if (util::log_lvl < 2) return false;
     if (first) {
-        adt::vector<u8> file_end;
-        file_end.resize(entry_len());
-        set_field(file_end.data, undo_log::offset_at, head_len + then.end);
-        if (!log.append(file_end.data, file_end.size, entry_len())) return false;
+        u8 file_end[undo_log::payload_at + max_rec_len] = {};
+        set_field(file_end, undo_log::offset_at, head_len + then.end);
+        if (!log.append(file_end, entry_len(), entry_len())) return false;
     }
     if (!log.append(old.data(), old.size(), entry_len()) || !log.sync()) return false;
     old.clear();

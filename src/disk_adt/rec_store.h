@@ -92,11 +92,12 @@ public:
     // ---- Memory and the file
 
     void set_share(u64 records) { share = records / (block_len / record_len) + 1; }
-    void trim();  // gives back frames beyond the share that were not used lately
 
-    // Goes once over all frames, or until the pool has room, and gives back those that were not
-    // used since the last time.
-    void rest();
+    // The hand of the clock goes on over the frames and gives back those that were not used since
+    // it last came by, until the pool has room (true) or it has come round. A store that holds no
+    // more than its share, or than most, is passed over.
+    bool sweep(u64 most);
+    void trim();  // all that it takes, of this store alone
 
     // Between operations: makes the file what the memory is.
     [[nodiscard]] bool flush();
@@ -137,7 +138,6 @@ private:
     bool abandon();
     bool load(u64 b);
     void release(u64 r);
-    void pass_hand(bool& writable);
     void mark_changed(u64 b);
     bool first_touch(block& b, u64 in_block);
     void keep_old(u64 pos, const u8* record);

@@ -78,7 +78,7 @@ void keep_freed_memory(int arenas) {
     constexpr u64 huge_page = 2ul << 20;
     const u64 kept = memory_to_keep();
     mallopt(M_ARENA_MAX, arenas);
-    mallopt(M_MMAP_THRESHOLD, static_cast<int>(kept / 2));
+    mallopt(M_MMAP_THRESHOLD, static_cast<int>(kept / 8));
     mallopt(M_TRIM_THRESHOLD, static_cast<int>(kept));
 
     // Space for the heap, which costs nothing before it is used, in huge pages.

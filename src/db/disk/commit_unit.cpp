@@ -2,6 +2,7 @@
 
 #include "db/disk/db.h"
 #include "db/disk/tab_fd.h"
+#include "disk_adt/frame_pool.h"
 #include "disk_adt/journal.h"
 #include "disk_adt/node_store.h"
 
@@ -52,7 +53,7 @@ struct commit_unit::work {
     }
 
     void drop() {
-        for (disk_adt::node_store* store : stores) store->drop();
+        if (members.size) database.journal().drop(stores.data, stores.size);
         restore();
     }
 
@@ -68,12 +69,6 @@ struct commit_unit::work {
         }
         leave();
         return true;
-    }
-
-    u64 gathered() const {
-        u64 bytes = 0;
-        for (const disk_adt::node_store* store : stores) bytes += store->gathered();
-        return bytes;
     }
 };
 
@@ -97,6 +92,7 @@ commit_unit::commit_unit(db& database) : shared(find(database)), outermost(!shar
 commit_unit::~commit_unit() {
     if (!outermost) return;
     shared->drop();
+    if (disk_adt::frame_pool::is_full()) shared->database.journal().make_room(nullptr);
     innermost() = shared->around;
     delete shared;
 }
@@ -117,7 +113,9 @@ bool commit_unit::checkpoint(u64 rows) {
     shared->rows += rows;
     if (shared->rows < rows_between_looks) return true;
     shared->rows = 0;
-    return shared->gathered() < checkpoint_bytes || shared->commit();
+    const adt::vector<disk_adt::node_store*>& stores = shared->stores;
+    return shared->database.journal().gathered(stores.data, stores.size) < checkpoint_bytes ||
+           shared->commit();
 }
 
 bool commit_unit::settle(const db& database) {

@@ -242,10 +242,6 @@ bool db::wants_flush() const {
     return log->wants_flush();
 }
 
-void db::rest() {
-    log->rest();
-}
-
 bool db::flush_journal() {
     return log->flush();
 }

@@ -82,7 +82,6 @@ public:
     // The journal keeps what finished statements changed. When it has grown enough, somebody must
     // call flush_journal while no statement runs.
     bool wants_flush() const;
-    void rest();  // gives back memory when it is short; at the same time as flush_journal
     bool flush_journal();
     disk_adt::journal& journal();
 

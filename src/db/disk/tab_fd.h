@@ -45,12 +45,12 @@ struct tab_fd {
     val_info vi;                // type of its values
     u64 type = 0;               // that type's place in every per-type table
 
+    // Exclusive for every use of the column's files, reading included: reads move what is kept in
+    // memory. The files use it to their end.
+    mutable std::shared_mutex lock;
+
     std::unique_ptr<type_fd> field;  // null until the column is open
     const void* unit = nullptr;      // the commit unit that it has joined
-
-    // Exclusive for every use of the column's files, reading included: reads move what is kept in
-    // memory.
-    mutable std::shared_mutex lock;
 
     // ---- The whole column
 

@@ -8,7 +8,6 @@
 #include "db/sql/guarded.h"
 #include "db/sql/statement_locks.h"
 #include "db/sql/statements.h"
-#include "disk_adt/frame_pool.h"
 #include "util/process.h"
 
 namespace vor::db::sql {
@@ -49,11 +48,9 @@ bool sql::execute(const node& tree, dataset& out) {
         const auto start = std::chrono::steady_clock::now();
         const bool done = guarded([&] { return run(statement, needs, out); });
         if (std::chrono::steady_clock::now() - start > long_time) util::trim_memory();
-        const bool is_full = disk_adt::frame_pool::is_full();
-        if (database.wants_flush() || is_full) {
+        if (database.wants_flush()) {
             const std::unique_lock nobody_else(database.lock);
-            if (database.wants_flush() && commit_unit::settle(database)) database.flush_journal();
-            if (is_full) database.rest();
+            if (commit_unit::settle(database)) database.flush_journal();
         }
         return done;
     });
