@@ -3,6 +3,7 @@
 #include <atomic>
 #include <thread>
 
+#include "disk_adt/frame_pool.h"
 #include "engine.h"
 
 namespace vor::db::sql {
@@ -73,6 +74,38 @@ TEST(threads, fill_a_new_table_from_scripts) {
         EXPECT_EQ(e.faults(), "");
         ASSERT_EQ(e.run("drop table t"), "ok");
     }
+}
+
+// Far less than one index fits: each thread gives back what the others' columns hold, changed or
+// not, whenever these don't use it.
+TEST(threads, work_in_little_memory) {
+    engine e;
+    constexpr int tables = 3, rows = 800;
+    std::string script;
+    for (int i = 0; i < rows; ++i) script += (i ? ", (" : "(") + std::to_string(i) + ", \"x\")";
+    for (int t = 0; t < tables; ++t) {
+        const std::string name = "t" + std::to_string(t);
+        ASSERT_EQ(e.run("create table " + name + " (v i32(), s string32(true))"), "ok");
+        ASSERT_EQ(e.run("insert into " + name + " (v, s) values " + script), "ok");
+    }
+    disk_adt::frame_pool::set_limit(12);
+    std::thread others[tables];
+    for (int t = 0; t < tables; ++t) {
+        others[t] = std::thread([&e, name = "t" + std::to_string(t)] {
+            const std::string statements[] = {
+                "update " + name + " set v = v + 1000000, s = \"y\" where v < 400",
+                "update " + name + " set s = \"z\" where v in (5, 1000005, 1000300)",
+                "select * from t0 order by s, v asc",
+                "delete from " + name + " where s == \"x\"",
+                "insert into " + name + " (v, s) select v + 5000000, s from " + name,
+            };
+            for (const std::string& s : statements) EXPECT_TRUE(run(*e.database, s.data())) << s;
+        });
+    }
+    for (std::thread& t : others) t.join();
+    disk_adt::frame_pool::set_limit(0);
+    EXPECT_EQ(e.faults(), "");
+    for (int t = 0; t < tables; ++t) EXPECT_EQ(e.run("rows_of t" + std::to_string(t)), "rows: 800");
 }
 
 // The database's files change places between two statements.
