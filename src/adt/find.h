@@ -13,7 +13,9 @@ namespace vor::algorithm {
 // Start of the first occurrence of the n-byte pattern that lies wholly inside [begin, end].
 inline i64 first(const char* text, i64 begin, i64 end, const char* pattern, u64 n) {
     if (n == 0 || end < begin) return -1;
-    const void* hit = memmem(text + begin, static_cast<u64>(end - begin + 1), pattern, n);
+    const u64 length = static_cast<u64>(end - begin + 1);
+    const void* hit = n == 1 ? std::memchr(text + begin, pattern[0], length)  // half the work
+                             : memmem(text + begin, length, pattern, n);
     return hit ? static_cast<const char*>(hit) - text : -1;
 }
 

@@ -19,14 +19,21 @@ using adt::string::xstring_view;
 csv_rows::csv_rows(const xstring& path, const xstring& separator, u64 block)
     : separator(separator), block(std::max<u64>(block, 1)), file(open_to_read(path)) {}
 
+csv_rows::csv_rows(const csv_text& source, const xstring& separator)
+    : separator(separator), text(source.text.data ? source.text : "") {
+    rewind();
+}
+
 csv_rows::~csv_rows() {
     if (file >= 0) close(file);
 }
 
 bool csv_rows::rewind() {
-    begin = end = width = lines = 0;
+    begin = width = lines = 0;
+    data = text.data;
+    end = text.length;
     failed = false;
-    return lseek(file, 0, SEEK_SET) == 0;
+    return text.data || lseek(file, 0, SEEK_SET) == 0;
 }
 
 csv_rows::got csv_rows::next(vector<xstring_view>& cells) {
@@ -35,7 +42,7 @@ csv_rows::got csv_rows::next(vector<xstring_view>& cells) {
     do {
         line = next_line(length);
         if (!line) return failed ? got::error : got::end;
-    } while (length == 0);
+    } while (length == 0 && skip_blank);
     split({line, length}, cells);
     if (width == 0) width = cells.size;
     return got::record;
@@ -43,26 +50,27 @@ csv_rows::got csv_rows::next(vector<xstring_view>& cells) {
 
 const char* csv_rows::next_line(u64& length) {
     for (u64 searched = begin;;) {
-        const void* feed =
-            end > searched ? std::memchr(&buffer[searched], '\n', end - searched) : nullptr;
-        if (feed) {
-            const char* line = &buffer[begin];
-            length = static_cast<const char*>(feed) - line;
-            begin += length + 1;
+        const i64 at =
+            algorithm::first(data, i64(searched), i64(end) - 1, record_end.data, record_end.length);
+        if (at >= 0) {
+            const char* line = data + begin;
+            length = u64(at) - begin;
+            begin = u64(at) + record_end.length;
             ++lines;
             return line;
         }
         const u64 had = end - begin;
         if (!fill()) break;
-        searched = begin + had;
+        searched = begin + had - std::min(had, record_end.length - 1);  // it may have been cut
     }
     if (failed || begin == end) return nullptr;
     length = end - begin;
     ++lines;
-    return &buffer[std::exchange(begin, end)];
+    return data + std::exchange(begin, end);
 }
 
 bool csv_rows::fill() {
+    if (text.data) return false;
     const u64 had = end - begin;
     if (capacity - had < block) {
         const u64 more = std::max(had + block, capacity * 2);
@@ -73,6 +81,7 @@ bool csv_rows::fill() {
     } else if (begin) {
         std::memmove(&buffer[0], &buffer[begin], had);
     }
+    data = buffer.get();
     begin = 0;
     end = had;
     ssize_t came;
@@ -89,11 +98,14 @@ void csv_rows::split(const xstring_view& record, vector<xstring_view>& cells) {
     cells.resize(0);
     u64 from = 0;
     algorithm::str::each_occurrence(record, separator, [&](u64 at) {
-        cells.push_back({record.data + from, at - from});
+        if (at > from || !skip_empty) cells.push_back({record.data + from, at - from});
         from = at + separator.length;
     });
-    if (from < record.length || cells.size + 1 == width)
+    const bool one_short = from > 0 && cells.size + 1 == width && !skip_empty;
+    if (from < record.length || one_short)
         cells.push_back({record.data + from, record.length - from});
+    else if (cells.size == 0 && record.length)
+        cells.push_back(record);
 }
 
 bool check_csv_or_csvs(const xstring& path, const xstring& separator) {

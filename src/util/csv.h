@@ -3,6 +3,8 @@
 // Nothing is quoted or escaped: every separator cuts, and a carriage return belongs to the last
 // cell. Empty lines are skipped. A separator at the end of a record adds no cell, with one
 // exception: when the record is exactly one cell short of the first one, its last cell is empty.
+//
+// Texts of other forms are read by setting record_end, skip_blank and skip_empty.
 
 #pragma once
 
@@ -13,6 +15,11 @@
 
 namespace vor::util {
 
+// A text to read in place of a file. It must outlive its reader.
+struct csv_text {
+    adt::string::xstring_view text;
+};
+
 class csv_rows {
 public:
     enum class got { record, end, error };
@@ -22,11 +29,18 @@ public:
     // block: bytes to read at a time.
     csv_rows(const adt::string::xstring& path, const adt::string::xstring& separator,
              u64 block = default_block);
+    csv_rows(const csv_text& source, const adt::string::xstring& separator);
     ~csv_rows();
     csv_rows(const csv_rows&) = delete;
     csv_rows& operator=(const csv_rows&) = delete;
 
-    bool is_open() const { return file >= 0; }  // false for a directory or device, too
+    // How the text is to be read. Set them before the first record.
+    adt::string::xstring record_end = "\n";  // empty: all is one record
+    bool skip_blank = true;                  // leave out records without a byte
+    bool skip_empty = false;  // leave out empty cells; of separators alone, the record is the cell
+
+    // False for a directory or device, too.
+    bool is_open() const { return file >= 0 || text.data; }
 
     // The cells of the next record. They point into the reader and last until the next call.
     got next(adt::vector<adt::string::xstring_view>& cells);
@@ -37,19 +51,21 @@ public:
     u64 line() const { return lines; }  // where the last record stands, from 1
 
 private:
-    // The next line, without its line feed; null at the end of the file or after a read error.
+    // The next record, without its end; null at the end of the file or after a read error.
     const char* next_line(u64& length);
     bool fill();  // false when nothing more came
     void split(const adt::string::xstring_view& record,
                adt::vector<adt::string::xstring_view>& cells);
 
     const adt::string::xstring separator;
-    const u64 block;
-    int file;
+    const adt::string::xstring_view text;  // null: read from the file
+    const u64 block = 0;
+    const int file = -1;
     std::unique_ptr<char[]> buffer;
     u64 capacity = 0;
-    u64 begin = 0, end = 0;  // what has been read and not handed out
-    u64 width = 0;           // cells of the first record
+    const char* data = nullptr;  // the buffer or the text
+    u64 begin = 0, end = 0;      // what has been read and not handed out
+    u64 width = 0;               // cells of the first record
     u64 lines = 0;
     bool failed = false;
 };

@@ -63,6 +63,39 @@ TEST(csv_rows, cuts_records_and_cells_whatever_the_block_size) {
     }
 }
 
+TEST(csv_rows, reads_texts_of_other_forms) {
+    const temp_dir dir;
+    const struct {
+        const char *name, *text, *record_end;
+        bool skip_blank, skip_empty;
+        const char* rows;
+    } cases[] = {
+        {"an end of two bytes", "a,b\r\n1\r,\r\n\r\n2\n", "\r\n", true, false,
+         "(a)(b) (1\r)() (2\n) ."},
+        {"no end", "a\nb,c", "", true, false, "(a\nb)(c) ."},
+        {"blank lines count", "\na\n\n1\n\n", "\n", false, false, " (a)  (1)  ."},
+        {"empty cells don't", "a,,b\n,1,\n,,\n\n", "\n", true, true, "(a)(b) (1) (,,) ."},
+    };
+    for (const auto& c : cases) {
+        const xstring path = write_file(dir, c.text);
+        const auto check = [&](csv_rows&& rows) {
+            rows.record_end = c.record_end;
+            rows.skip_blank = c.skip_blank;
+            rows.skip_empty = c.skip_empty;
+            ASSERT_TRUE(rows.is_open());
+            EXPECT_EQ(show(rows), c.rows);
+            ASSERT_TRUE(rows.rewind());
+            EXPECT_EQ(show(rows), c.rows);
+        };
+        SCOPED_TRACE(c.name);
+        check({path, ",", 1});
+        check({path, ","});
+        check({csv_text{c.text}, ","});
+    }
+    csv_rows nothing(csv_text{}, ",");
+    EXPECT_EQ(show(nothing), ".");
+}
+
 TEST(check_csv_or_csvs, wants_as_many_cells_everywhere_as_in_the_header) {
     const temp_dir dir;
     const struct {
