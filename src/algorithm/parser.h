@@ -25,6 +25,9 @@
 #include <atomic>
 #include <memory>
 
+#include "adt/map.h"
+#include "adt/set.h"
+#include "adt/vector.h"
 #include "adt/xstring.h"
 
 namespace vor::algorithm::cfg_parser {
@@ -45,6 +48,8 @@ struct err_info {
 };
 extern thread_local constinit err_info eval_err;
 
+struct ast_offset;
+
 // Nodes stand in one array, a parent right before its first child; they point into the parsed text.
 struct ast_v2 {
     const char* start;
@@ -60,6 +65,16 @@ struct ast_v2 {
     bool single() const { return !leaf() && first()->next() == next(); }  // exactly one child
     const char* end() const { return start + length; }
     adt::string::xstring_view text() const { return {start, length}; }
+
+    // --- for embedding programs (algorithm/tools/parser_tree.h) ---
+    void cout(u64 indent, const adt::map<u16, adt::string::xstring>* names) const;
+    static void tokenize_util(const ast_v2* tree, adt::vector<const ast_v2*>& out,
+                              const adt::set<u16>& types);
+    static i64 bsearch_idx(const ast_v2* const* nodes, i64 low, i64 high, const char* text,
+                           u64 offset);
+    static u16 type_of_idx(const ast_v2* node, u64 offset, const char* text,
+                           const adt::set<u16>& types, adt::vector<const ast_v2*>& path);
+    adt::vector<ast_offset> as_offset_tree(const char* base, u64 parent) const;
 };
 
 // Memory of one tree. It can be used again and again: each parse drops the tree before it.
@@ -78,7 +93,7 @@ public:
     }
     u64 count() const { return used; }
     void cut(u64 count) { used = count; }
-    const ast_v2* root() const { return nodes.get(); }
+    const ast_v2* root() const { return used ? nodes.get() : nullptr; }
 
 private:
     void grow();

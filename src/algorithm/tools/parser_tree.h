@@ -1,0 +1,62 @@
+// Looking things up in a syntax tree (algorithm/parser.h): nodes by their type or by their place in
+// the text, the tree in print, and a copy that needs neither text nor tree. The members of ast_v2
+// among them:
+//
+//   cout             prints a line for each node, indented by two blanks a level; null names: types
+//                    as numbers
+//   tokenize_util    appends the top-most nodes of the types, in text order
+//   bsearch_idx      index of the node that covers a byte, -1 without one; nodes[low .. high], both
+//                    inclusive, stand in text order
+//   type_of_idx      walks from the node down to a byte, appends the nodes on the way to path and
+//                    returns the type of the innermost one that has one of the types, else no_type
+//   as_offset_tree   parent: what the root gets as its parent
+
+#pragma once
+
+#include <algorithm>
+
+#include "algorithm/parser.h"
+#include "algorithm/str.h"
+
+namespace vor::algorithm::cfg_parser {
+
+inline constexpr u16 no_type = 0xffff;
+
+// A node by numbers. Parents stand before their children, in one vector.
+struct ast_offset {
+    u64 start = 0;  // in the text
+    u64 length = 0;
+    u64 parent = 0;  // index
+    u16 type = 0;
+};
+
+using str::is_digit;
+using str::is_hex_digit;
+constexpr bool is_bin_digit(char c) {
+    return c == '0' || c == '1';
+}
+
+// The first node of a type from one place of a tree on, else end.
+inline const ast_v2* find_identifier(u16 type, const ast_v2* from, const ast_v2* end) {
+    return std::find_if(from, end, [=](const ast_v2& node) { return node.type == type; });
+}
+
+inline bool exists_identifier(u16 type, const ast_v2* tree) {
+    return find_identifier(type, tree, tree->next()) != tree->next();
+}
+
+// Appends all nodes of a type, nested ones too, in text order.
+template <class Out>
+void extract_identifier(u16 type, const ast_v2* tree, Out& out) {
+    const ast_v2* const end = tree->next();
+    for (auto* at = tree; (at = find_identifier(type, at, end)) != end; ++at) out.push_back(at);
+}
+
+// Appends the first one below the root.
+template <class Out>
+void extract_identifier_first(u16 type, const ast_v2* tree, Out& out) {
+    const ast_v2* const found = find_identifier(type, tree->first(), tree->next());
+    if (found != tree->next()) out.push_back(found);
+}
+
+}  // namespace vor::algorithm::cfg_parser
