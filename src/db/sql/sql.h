@@ -11,6 +11,7 @@
 #include "adt/xstring.h"
 #include "db/dataset.h"
 #include "db/disk/db.h"
+#include "db/sql/statement_text.h"
 #include "db/sql/tree.h"
 #include "util/fair_lock.h"
 
@@ -23,7 +24,7 @@ using disk::dataset;
 enum class access : u8;
 
 // One thread at a time uses an engine object; any number of them work on one database.
-class sql {
+class sql : public statement_text {
 public:
     enum class after_failure : u8 { go_on, stop };
 
