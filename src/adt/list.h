@@ -36,10 +36,11 @@ public:
     void push_back(const T& v) { insert_before(nullptr, v); }
     void push_front(const T& v) { insert_before(head, v); }
 
-    // Before nothing is behind the last one.
-    void insert_before(node* next, const T& v) {
+    // Before nothing is behind the last one. The parts are what the element is made of.
+    template <class... Parts>
+    void insert_before(node* next, const Parts&... parts) {
         node* const prev = next ? next->prev : tail;
-        node* const made = new node{v, prev, next};
+        node* const made = new node{T(parts...), prev, next};
         (prev ? prev->next : head) = made;
         (next ? next->prev : tail) = made;
         add_to_count(1);

@@ -29,7 +29,7 @@ csv_rows::~csv_rows() {
 }
 
 bool csv_rows::rewind() {
-    begin = width = lines = 0;
+    begin = lines = 0;
     data = text.data;
     end = text.length;
     failed = false;

@@ -4,7 +4,7 @@
 // cell. Empty lines are skipped. A separator at the end of a record adds no cell, with one
 // exception: when the record is exactly one cell short of the first one, its last cell is empty.
 //
-// Texts of other forms are read by setting record_end, skip_blank and skip_empty.
+// Texts of other forms are read by setting record_end and what follows it.
 
 #pragma once
 
@@ -38,6 +38,7 @@ public:
     adt::string::xstring record_end = "\n";  // empty: all is one record
     bool skip_blank = true;                  // leave out records without a byte
     bool skip_empty = false;  // leave out empty cells; of separators alone, the record is the cell
+    u64 width = 0;            // cells of a whole record; 0: as many as the first one has
 
     // False for a directory or device, too.
     bool is_open() const { return file >= 0 || text.data; }
@@ -65,7 +66,6 @@ private:
     u64 capacity = 0;
     const char* data = nullptr;  // the buffer or the text
     u64 begin = 0, end = 0;      // what has been read and not handed out
-    u64 width = 0;               // cells of the first record
     u64 lines = 0;
     bool failed = false;
 };

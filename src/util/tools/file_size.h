@@ -1,0 +1,18 @@
+#pragma once
+
+#include <filesystem>
+
+#include "adt/types.h"
+
+namespace vor::util {
+
+// False, and size as it was, when there is no such file.
+inline bool file_size(const char* path, i64& size) {
+    std::error_code failed;
+    const auto bytes = std::filesystem::file_size(path, failed);
+    if (failed) return false;
+    size = static_cast<i64>(bytes);
+    return true;
+}
+
+}  // namespace vor::util
