@@ -8,6 +8,7 @@
 
 #pragma once
 
+#include "adt/list.h"
 #include "adt/types.h"
 #include "adt/vector.h"
 #include "adt/xstring.h"
@@ -74,6 +75,15 @@ struct dataset {
 
         // All values equal in pairs. NULL and NaN equal nothing, not even themselves.
         bool val_all_eq(const row& other) const;
+
+        // --- for embedding programs (db/tools/dataset_tools.cpp); the operators compare ids ---
+        bool operator==(const row& b) const;
+        bool operator<(const row& b) const;
+        bool operator>(const row& b) const;
+        // -1, 0 or 1: where this row stands to b in the order by these columns.
+        i32 lex_compare(const row& b, const adt::vector<u64>& columns) const;
+        // Appends the values of b. All of the row's values then lie in memory.
+        void expand(const row& b, adt::vector<val>& memory);
     };
 
     struct col {
@@ -107,6 +117,12 @@ struct dataset {
         // Built-in functions. out is empty on entry; false, sometimes with a line printed, fails
         // the statement.
         VOR_FN_LIST(VOR_FN_MEMBER)
+
+        // --- for embedding programs (db/tools/dataset_tools.cpp) ---
+        void sort_by_val();
+        void unique_val();  // keeps the first row of each value
+        // The text in all mixtures of lower and upper case; at most 255 bytes and 24 letters.
+        static void all_cases_str(const xstring_view& text, adt::list_v1<xstring>& out);
     };
 
     adt::vector<row> lines;
@@ -187,6 +203,28 @@ struct dataset {
     // head, then an insert statement for each row.
     bool export_sql(const xstring& path, const xstring& table, const xstring& head, bool overwrite,
                     bool append) const;
+
+    // --- for embedding programs (db/tools/dataset_tools.cpp) ---
+    // Columns by their names. False, without a change, when one isn't there.
+    bool exists(const xstring_view& name) const;
+    bool rename(const xstring_view& from, const xstring& to);
+    bool col_at(const xstring_view& name, col& out) const;
+    bool col_at(u64 column, col& out) const;
+    bool order_by(const adt::vector<xstring>& keys);
+    bool unqiue_by(const adt::vector<xstring>& keys);
+    bool unqiue_by(u64 key);
+    bool project(const adt::vector<xstring>& names, bool except);
+    bool group_by(const adt::vector<xstring>& keys, adt::vector<dataset>& groups);
+    bool join_h(const xstring_view& key, const xstring_view& other_key, const dataset& other);
+    // Rows as a set of ids, which ascend: union, intersection (with the rows of b), difference and
+    // symmetric difference. No change when the numbers of columns differ.
+    dataset& set_or(const dataset& b);
+    dataset& set_and(const dataset& b);
+    dataset& set_com(const dataset& b);
+    dataset& set_syd(const dataset& b);
+    bool operator==(const dataset& b) const;  // the same ids in the same order
+    // Copies rows and columns; positions count from 0, both ends belong to it and must exist.
+    void sub(u64 row_0, u64 row_1, u64 col_0, u64 col_1, dataset& out) const;
 
 private:
     adt::vector<adt::vector<val>> blocks;  // where the values lie: one, and one for each join_v

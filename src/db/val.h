@@ -200,6 +200,16 @@ public:
     static val val_atan(const val& a);
     static val val_pow(const val& base, const val& exponent);
 
+    // --- bytes of a value, for embedding programs (db/tools/val_pack.cpp) ---
+    // parse functions return the bytes that they used; 0, without a change, when there are too few.
+    xstring pack_vi() const;
+    static u64 parse_vi(const char* from, val_info& out);  // takes 3 bytes
+    xstring pack_val() const;
+    u64 parse_val(const char* from, u64 size, const val_info& info);
+    xstring pack() const;
+    u64 parse(const char* from, u64 size);
+    static val val_hex2str(const xstring& hex);  // of any length
+
 private:
     static constexpr u64 inline_size = 19;
 
