@@ -82,7 +82,7 @@ struct dataset {
         bool operator>(const row& b) const;
         // -1, 0 or 1: where this row stands to b in the order by these columns.
         i32 lex_compare(const row& b, const adt::vector<u64>& columns) const;
-        // Appends the values of b. All of the row's values then lie in memory.
+        // Appends the values of b. The row's values move to memory, which must outlive it.
         void expand(const row& b, adt::vector<val>& memory);
     };
 

@@ -43,7 +43,8 @@ public:
     // False for a directory or device, too.
     bool is_open() const { return file >= 0 || text.data; }
 
-    // The cells of the next record. They point into the reader and last until the next call.
+    // The cells of the next record. Those of a file last until the next call, those of a text point
+    // there.
     got next(adt::vector<adt::string::xstring_view>& cells);
 
     // Begins anew with the first record.
