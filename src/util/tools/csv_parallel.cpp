@@ -4,6 +4,7 @@
 #include <future>
 
 #include "algorithm/str.h"
+#include "algorithm/tools/split.h"
 #include "util/tools/csv_readers.h"
 
 namespace vor::util {
@@ -52,11 +53,11 @@ bool read_csv(const xstring& path, const xstring& record_end, char** buf, u64& s
 
     rows = da<da<data_seg>>();
     rows.resize(lines.size);
-    split_line_partial(lines, 0, 1, rows, ",", true);
+    split_line_partial(lines, 0, 1, rows, ",", false);
     const u64 columns = rows[0].size;
     in_parts(lines.size, [&](u64 first, u64 count, u64) {
         for (u64 i = first; i < first + count; ++i) rows[i].resize(columns);
-        split_line_partial(lines, first, count, rows, ",", true);
+        split_line_partial(lines, first, count, rows, ",", false);
     });
     return columns > 0;
 }
@@ -83,7 +84,7 @@ void split_point_m(const char* text, const u64& length, const char* separator,
 
 void split_div(const char* text, const u64& length, const char* separator,
                const u64& separator_length, positions& out) {
-    algorithm::str::split_point({text, length}, {separator, separator_length}, out);
+    algorithm::str::split_point(text, length, separator, separator_length, out);
 }
 
 // A separator across the seam, and then each one that follows, can overlap some that the right list
@@ -130,15 +131,13 @@ void sp2da(const char* text, const u64& length, const u64& separator_length,
 
 bool split_line_partial(const da<data_seg>& lines, const u64& first, const u64& count,
                         da<da<data_seg>>& rows, const xstring& separator, const bool& any_of) {
-    xstring bytes = separator;  // finding any of them puts them in order
+    using algorithm::str::needle;
+    const needle what = any_of ? needle(separator, algorithm::str::inside) : needle(separator);
     positions found;
     for (u64 i = first; i < first + count; ++i) {
         found.size = 0;
-        if (any_of)
-            algorithm::str::split_point_any_of(lines[i], bytes.data, bytes.length, found);
-        else
-            algorithm::str::split_point(lines[i], separator, found);
-        cut(lines[i], found, any_of ? 1 : separator.length, rows[i]);
+        each_occurrence(lines[i], what, [&](u64 at) { found.push_back(lines[i].data + at); });
+        cut(lines[i], found, what.length, rows[i]);
     }
     return true;
 }
