@@ -37,8 +37,7 @@ struct statement_text {
                                      adt::vector<algorithm::cfg_parser::ast_offset>& offsets);
 
     // The tree's text with each gap as one blank, or as one line feed where it held one and
-    // one_line isn't set. Comments stay as they are; with no_comments their gaps go altogether, and
-    // what stood around them touches.
+    // one_line isn't set. Gaps with comments stay as they are, unless no_comments is set.
     static xstring format(const node* tree, bool no_comments, bool one_line);
     // The tree's text with other texts for nodes of one type.
     static xstring replace_ast(const node* tree, u16 type,

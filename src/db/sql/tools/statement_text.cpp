@@ -114,8 +114,8 @@ xstring statement_text::format(const node* tree, bool no_comments, bool one_line
             out.append(n.text());
         } else if (n.type != r_igs) {
             return false;
-        } else if (!std::all_of(n.start, n.end(), is_blank)) {
-            if (!no_comments) out.append(n.text());
+        } else if (!no_comments && !std::all_of(n.start, n.end(), is_blank)) {
+            out.append(n.text());
         } else if (n.length) {
             const bool feed = !one_line && std::find(n.start, n.end(), '\n') != n.end();
             out.append(feed ? "\n" : " ");
