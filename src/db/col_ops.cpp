@@ -125,17 +125,6 @@ bool is_comparison(col_op op) {
     return op >= col_op::rlt_gt && op <= col_op::rlt_neq;
 }
 
-// The column with its texts as dates or times. False when one of them can't be read.
-bool read_texts(const col& a, val_info type, col& out) {
-    out = a;
-    for (val& v : out.values) {
-        if (!v.info().is_string()) continue;
-        v = val::val_x2val(v, type);
-        if (v.is_null()) return false;
-    }
-    return true;
-}
-
 // Values of b as the type of a's first value. An integer that doesn't fit fails all of them.
 bool assign(col& a, const col& b) {
     const val_info type = a.values[0].info();
@@ -150,6 +139,15 @@ bool assign(col& a, const col& b) {
 }
 
 }  // namespace
+
+bool dataset::col::read_texts(val_info type) {
+    for (val& v : values) {
+        if (!v.info().is_string()) continue;
+        v = val::val_x2val(v, type);
+        if (v.is_null()) return false;
+    }
+    return true;
+}
 
 bool dataset::col::eval(col_op op, col& a, bool each) {
     if (a.rows() == 0) return false;
@@ -170,15 +168,15 @@ bool dataset::col::eval(col_op op, col& a, const col& b, bool each) {
     const binary_op& table = binary(op);
     const val_info left = a.kind(), right = b.kind();
     if (is_comparison(op) && left.is_string() && right.is_temporal()) {
-        col read;
-        if (!read_texts(a, right, read)) return !each && not_supported(table.sign);
+        col read = a;
+        if (!read.read_texts(right)) return !each && not_supported(table.sign);
         if (!eval(op, read, b, each)) return false;
         a = std::move(read);
         return true;
     }
     if (is_comparison(op) && right.is_string() && left.is_temporal()) {
-        col read;
-        if (!read_texts(b, left, read)) return !each && not_supported(table.sign);
+        col read = b;
+        if (!read.read_texts(left)) return !each && not_supported(table.sign);
         return eval(op, a, read, each);
     }
     if (each) {

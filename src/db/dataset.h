@@ -103,6 +103,10 @@ struct dataset {
         // it; NULL, of which a column may be full, passes everywhere.
         val_info kind() const;
 
+        // Texts beside dates or times are read as such. False, half done, when one of them can't
+        // be.
+        bool read_texts(val_info type);
+
         // a = op a; a = a op b, where the longer operand gives the number of rows. The kinds of the
         // columns decide: a refused one prints a line. With each those of every row decide, in
         // silence. False leaves a as it was. Beside a date or time a text is compared as one.
@@ -186,7 +190,8 @@ struct dataset {
     // Appends the other set's rows. False, without a change, when the kinds of a column differ.
     bool join_v(dataset other);
     // Extends each row by the first row of other whose key is equal, and drops it without one.
-    void join_h(u64 key, u64 other_key, const dataset& other);
+    // False, without a change, when a text key beside dates or times can't be read as one.
+    bool join_h(u64 key, u64 other_key, const dataset& other);
 
     // --- new values for one column (db/col_ops.cpp) ---
     // column op= operand, row by row; col_op::agn takes over the operand's type. False as in

@@ -21,6 +21,22 @@ adt::vector<const val*> key_cells(const dataset& set, const adt::vector<u64>& ke
     return cells;
 }
 
+struct join_keys {
+    join_keys(const dataset& set, u64 key, val_info partners) {
+        adt::vector<u64> keys;
+        keys.push_back(key);
+        cells = key_cells(set, keys);
+        if (!partners.is_temporal() || !set.kind(key).is_string()) return;
+        for (const val* cell : cells) read.add(dataset::no_row, *cell);
+        readable = read.read_texts(partners);
+        for (u64 i = 0; i < cells.size; ++i) cells[i] = &read.values[i];
+    }
+
+    adt::vector<const val*> cells;
+    dataset::col read;  // texts that stand beside dates or times
+    bool readable = true;
+};
+
 // Keeps n rows from a position on.
 void keep(adt::vector<row>& lines, u64 from, u64 n) {
     if (from) std::move(lines.data + from, lines.data + from + n, lines.data);
@@ -107,24 +123,21 @@ bool dataset::join_v(dataset other) {
     return true;
 }
 
-void dataset::join_h(u64 key, u64 other_key, const dataset& other) {
-    adt::vector<u64> keys;
-    keys.push_back(key);
-    const adt::vector<const val*> left = key_cells(*this, keys);
-    keys[0] = other_key;
-    const adt::vector<const val*> right = key_cells(other, keys);
+bool dataset::join_h(u64 key, u64 other_key, const dataset& other) {
+    const join_keys left(*this, key, other.kind(other_key)), right(other, other_key, kind(key));
+    if (!left.readable || !right.readable) return false;
 
     // Both sides in ascending order, side by side. Of equal rows the first stands last.
-    const adt::vector<u64> right_order = sorted(right, right.size);
+    const adt::vector<u64> right_order = sorted(right.cells, right.cells.size);
     adt::vector<u64> partners;
-    partners.resize(left.size);
+    partners.resize(left.cells.size);
     u64 at = 0;
-    for (const u64 i : sorted(left, left.size)) {
+    for (const u64 i : sorted(left.cells, left.cells.size)) {
         const auto compare = [&](u64 n) {
-            return adt::order<val>::cmp(*right[right_order[n]], *left[i]);
+            return adt::order<val>::cmp(*right.cells[right_order[n]], *left.cells[i]);
         };
-        while (at + 1 < right.size && compare(at + 1) <= 0) ++at;
-        const bool found = at < right.size && !left[i]->is_null() && compare(at) == 0;
+        while (at + 1 < right.cells.size && compare(at + 1) <= 0) ++at;
+        const bool found = at < right.cells.size && !left.cells[i]->is_null() && compare(at) == 0;
         partners[i] = found ? right_order[at] : npos;
     }
 
@@ -143,6 +156,7 @@ void dataset::join_h(u64 key, u64 other_key, const dataset& other) {
     joined.names.swap(names);
     for (const xstring& name : other.names) joined.names.push_back(name);
     *this = std::move(joined);
+    return true;
 }
 
 }  // namespace vor::db::disk

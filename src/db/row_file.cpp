@@ -6,6 +6,7 @@
 
 namespace vor::db::disk {
 
+using algorithm::str::find_first;
 using algorithm::str::hex_from_raw;
 
 namespace {
@@ -63,6 +64,8 @@ bool row_file::close() {
     flush();
     failed |= std::fclose(file) != 0;
     file = nullptr;
+    if (cut_texts)
+        std::printf("note: a text holds the separator or a line feed: only csvs reads it back\n");
     return !failed;
 }
 
@@ -92,15 +95,22 @@ void row_file::write_literals(const dataset::row& line) {
 }
 
 void row_file::write_cells(const dataset::row& line) {
+    const u64 start = buffer.length;
     text_room room;
     for (u64 i = 0; i < line.values.size; ++i) {
         const val& v = line.values[i];
+        const xstring_view text = val::exact_str(v, room);
         if (i) buffer.append(argument);
-        if (format == row_format::csvs && v.info().is_string())
-            buffer.append(hex_from_raw(v.text().data, static_cast<u32>(v.text().length), ""));
-        else
-            buffer.append(val::exact_str(v, room));
+        if (!v.info().is_string()) {
+            buffer.append(text);
+        } else if (format == row_format::csvs) {
+            buffer.append(hex_from_raw(text.data, static_cast<u32>(text.length), ""));
+        } else {
+            buffer.append(text);
+            cut_texts = cut_texts || find_first(text, argument) >= 0 || find_first(text, "\n") >= 0;
+        }
     }
+    if (buffer.length == start) buffer.append(argument);  // a blank line is no row
     between = "\n";
 }
 

@@ -1,6 +1,8 @@
 // Rows written to a text file: CSV, CSVS (CSV whose texts are hexadecimal digits) or SQL.
 //
-//   CSV   the column names, then a line for each row; nothing is quoted, no line feed at the end
+//   CSV   the column names, then a line for each row; nothing is quoted, no line feed at the end;
+//   the
+//         only cell of a row, when it is empty, has a separator behind it
 //   SQL   a head, then for each row an insert statement on a line of its own
 //
 // An open file takes any number of result sets with the same columns.
@@ -42,8 +44,9 @@ private:
     std::FILE* file = nullptr;
     bool failed = false;
     bool has_header = false;
-    xstring between;  // stands in front of the next row
-    xstring buffer;   // not yet in the file
+    bool cut_texts = false;  // reading the file would cut a text in two
+    xstring between;         // stands in front of the next row
+    xstring buffer;          // not yet in the file
 };
 
 }  // namespace vor::db::disk

@@ -108,8 +108,7 @@ bool eval_expand_h(disk::db& database, const node& join, dataset& out, const row
     const u64 mine = column_of(out, key);
     const u64 theirs = column_of(other, next(key, r_field_name));
     if (mine == dataset::npos || theirs == dataset::npos) return false;
-    out.join_h(mine, theirs, other);
-    return true;
+    return out.join_h(mine, theirs, other);
 }
 
 bool eval_expand_v(disk::db& database, const node& join, dataset& out, const row_scope* outer) {
@@ -137,11 +136,16 @@ bool store_as_table(disk::db& database, const node& select_one, const dataset& r
     return true;
 }
 
-bool eval_export(const node& clause, const dataset& set) {
+// The file has the names that an import looks for; the answer keeps its own.
+bool eval_export(const node& clause, dataset& set) {
     const file_clause file(clause);
     if (file.path.length == 0) return false;
-    return file.hex ? set.export_csvs(file.path, file.separator, file.replace, false)
-                    : set.export_csv(file.path, file.separator, file.replace, false);
+    disk::name_list shown = set.names;
+    for (xstring& name : set.names) name = stored_name(name);
+    const bool done = file.hex ? set.export_csvs(file.path, file.separator, file.replace, false)
+                               : set.export_csv(file.path, file.separator, file.replace, false);
+    set.names.swap(shown);
+    return done;
 }
 
 }  // namespace
