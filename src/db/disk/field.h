@@ -46,8 +46,7 @@ public:
     // Selections by value are those of the index.
     index<T>& by_value() const { return *idx; }
 
-    // Loads top levels of both trees: ratio of those that the cache level allows.
-    void cache(float ratio);
+    void cache(float ratio) override;
 
     // Takes all rows out. last_id stays.
     bool clear() { return rows.clear() && idx->clear(); }
@@ -112,6 +111,22 @@ public:
         return select_at(op_type::first_k, k, 0, out);
     }
     bool select_last_k(u64 k, id_list& out) const { return select_at(op_type::last_k, k, 0, out); }
+
+    // ---- Changes of what a selection picks, for programs of one's own: tools/field_changes.h
+
+    template <class... operands>
+    using change = bool(operands...);
+    change<const T&> update_first, update_last, update_max, update_min;
+    change<u64, const T&> update_nth, update_first_k, update_last_k, update_max_k, update_min_k;
+    change<u64, u64, const T&> update_range;
+    change<const T&, const T&> update_eq, update_gt, update_lt, update_ge, update_le;
+    change<const T&, const T&, const T&> update_btw_lege, update_btw_ltge, update_btw_legt,
+        update_btw_ltgt;
+    change<> delete_first, delete_last, delete_max, delete_min;
+    change<u64> delete_nth, delete_first_k, delete_last_k, delete_max_k, delete_min_k;
+    change<u64, u64> delete_range;
+    change<const T&> delete_eq, delete_gt, delete_lt, delete_ge, delete_le;
+    change<const T&, const T&> delete_btw_lege, delete_btw_ltge, delete_btw_legt, delete_btw_ltgt;
 
 private:
     // From one row in so many on, a walk over a whole tree is faster than a search for each row.

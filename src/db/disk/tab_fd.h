@@ -31,6 +31,9 @@ class type_fd {
 public:
     virtual ~type_fd() = default;  // writes back and closes the column's files
 
+    // Loads top levels of both trees: ratio of those that the cache level allows.
+    virtual void cache(float ratio) = 0;
+
     bool allow_repeat = false;
 
     // The greatest row id handed out: the next row gets last_id + 1. In memory only; opening the
