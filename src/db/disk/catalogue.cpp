@@ -97,10 +97,14 @@ bool catalogue::read_slots() {
     return true;
 }
 
-u64 catalogue::first_free() const {
-    u64 i = 0;
-    while (i < slots.size && slots[i].index == i) ++i;
-    return i < slot_count ? i : none;
+u64 catalogue::free_slot(u64 wanted) const {
+    u64 free = 0;
+    for (const slot& s : slots) {
+        if (s.index == wanted) return none;
+        free += s.index == free;
+    }
+    if (wanted != none) free = wanted;
+    return free < slot_count ? free : none;
 }
 
 bool catalogue::write(u64 index, const xstring_view& name, const u8* details) {
@@ -216,13 +220,13 @@ bool catalogue::put_right(const u8* record, owner& files) {
     }
 }
 
-catalogue::change::change(catalogue& c, op code, const xstring_view& name, bool lasts)
+catalogue::change::change(catalogue& c, op code, const xstring_view& name, bool lasts, u64 wanted)
     : owner(c), lasts(lasts) {
     if (c.half_way) return;
     const catalogue::slot* before = nullptr;
     u64 index = 0;
     if (code == op::make) {
-        index = c.first_free();
+        index = c.free_slot(wanted);
     } else if (code != op::install) {
         before = c.find(name);
         index = before ? before->index : none;

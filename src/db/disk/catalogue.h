@@ -86,8 +86,10 @@ public:
     public:
         // name: the one to be changed; for a new one, any. False when it has no slot (or none is
         // free).
-        // Nothing needs to last of a table that isn't registered yet.
-        change(catalogue& c, op code, const xstring_view& name, bool lasts = true);
+        // Nothing needs to last of a table that isn't registered yet. wanted: the slot of a new
+        // one; none takes the first that is free.
+        change(catalogue& c, op code, const xstring_view& name, bool lasts = true,
+               u64 wanted = none);
         ~change();
         change(const change&) = delete;
         change& operator=(const change&) = delete;
@@ -114,7 +116,7 @@ private:
     bool arm(op code, u64 index, const slot* before);
     bool disarm();
     bool sync_new(op code, const xstring_view& name) const;
-    u64 first_free() const;
+    u64 free_slot(u64 wanted) const;
 
     xstring dir;
     u64 detail_length;

@@ -158,10 +158,10 @@ std::unique_ptr<tab> db::make_tab(const xstring& name) {
     return table;
 }
 
-bool db::insert_tab(std::unique_ptr<tab> table) {
+bool db::insert_tab(std::unique_ptr<tab> table, u64 slot) {
     if (!is_open() || !table || is_exists_tab(table->name())) return false;
     if (!commit_unit::settle(*this)) return false;
-    catalogue::change change(*meta, catalogue::op::make, table->name());
+    catalogue::change change(*meta, catalogue::op::make, table->name(), true, slot);
     if (!change || !meta->write(change.slot, table->name(), nullptr)) return false;
     tab& made = *table;
     const xstring name = made.name();
@@ -175,6 +175,7 @@ bool db::insert_tab(std::unique_ptr<tab> table) {
 bool db::drop_tab(const xstring& name) {
     tab* table = tab_of(name);
     if (!table || !commit_unit::settle(*this) || !flush_journal()) return false;
+    if (!table->registered) return tables.erase(name);
     catalogue::change change(*meta, catalogue::op::drop, name);
     if (!change || !meta->clear(change.slot)) return false;
     table->registered = false;

@@ -44,6 +44,8 @@ public:
 
     // ---- Tables
 
+    static constexpr u64 any_slot = ~u64{0};  // of the catalogue
+
     tab* tab_of(const xstring& name) const;  // null when there is none; lent
     bool is_exists_tab(const xstring& name) const;
     // Appends in name order; answers the length of out.
@@ -53,8 +55,19 @@ public:
     // complete. Until then its end removes its files. Null when the name is taken or can't name a
     // directory.
     std::unique_ptr<tab> make_tab(const xstring& name);
-    bool insert_tab(std::unique_ptr<tab> table);
+    bool insert_tab(std::unique_ptr<tab> table, u64 slot = any_slot);
     bool drop_tab(const xstring& name);
+
+    // ---- For programs of one's own: tools/db.cpp
+
+    u64 tab_count() const;
+    bool clear_tabs();                                        // drops every table
+    bool rename_tab(const xstring& from, const xstring& to);  // the table gets another tab object
+    // New tables without columns: anywhere, or in this free slot of the catalogue.
+    bool insert_tab(const xstring& name);
+    bool insert_tab_at(u64 slot, const xstring&name), tab2md(u64 slot, const xstring&name);
+    // A table for the time being: its files go when the database is closed.
+    bool mem_itd(const xstring&name), tab2mem(const xstring&name);
 
     // ---- The table of that name does it (tab.h). False when there is none.
 

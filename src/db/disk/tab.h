@@ -12,6 +12,7 @@
 
 #pragma once
 
+#include <cstdio>
 #include <memory>
 
 #include "adt/map.h"
@@ -35,6 +36,7 @@ using adt::string::xstring;
 
 class catalogue;
 class db;
+class row_file;
 struct column_def;
 struct tab_fd;
 
@@ -165,6 +167,24 @@ public:
     // The statements that make this table again, under the given name.
     bool save_as_sql(const xstring& path, const xstring& table_name, bool overwrite) const;
 
+    // ---- For programs of one's own: tools/tab.cpp
+
+    bool select(const name_list& names, const xstring& column, op_type op, const val& a,
+                const val& b, dataset& out) const;  // find_id, then select_from_id
+    bool update(const name_list& names, const adt::vector<val>& values, const id_list& ids);
+    static void id_sym_diff(id_list& a, id_list& b, id_list& out, bool sorted);  // in one of them
+    void cache(const xstring& column, float ratio);  // loads top levels of its trees
+    void clear();  // lets go of all columns; opening the database again brings them back
+
+    // ---- The same for files: tools/tab_files.cpp
+
+    bool save_as_csv(const xstring& path, const xstring& separator, bool overwrite) const;
+    bool save_as_csvs(const xstring& path, const xstring& separator, bool overwrite) const;
+    bool load_bins(const name_list& names, const adt::vector<xstring>& paths);
+    bool import_from(const xstring& path, const xstring& column);
+    bool import_from(const adt::vector<val>& values, const xstring& column);
+    bool import_from(std::FILE* entries, const xstring& column);
+
 private:
     friend class db;
 
@@ -183,6 +203,8 @@ private:
     bool install(adt::vector<content>& contents, u64 last_id);
 
     bool import_rows(util::csv_rows& records, bool hex);
+    bool import_column(const xstring& column, auto give);
+    bool save_rows(row_file& file) const;  // all of them, and closes it
 
     void open_columns(const catalogue& slots);
     void keep_in_step();

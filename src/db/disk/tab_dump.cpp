@@ -36,6 +36,10 @@ bool tab::save_as_sql(const xstring& path, const xstring& table_name, bool overw
     row_file file(row_format::sql, table_name);
     if (!file.open(path, overwrite, false)) return false;
     file.write(head);
+    return save_rows(file);
+}
+
+bool tab::save_rows(row_file& file) const {
     const u64 damage_before = disk_adt::node_store::damage_met();
     u64 written = 0;
     id_list ids;

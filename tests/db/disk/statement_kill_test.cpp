@@ -83,6 +83,13 @@ const std::vector<change> column_changes = {
     {"drop a column", [](db& b) { return b.tab_of("t")->drop_fd("a"); }},
     {"create a table", [](db& b) { return make_table(b, "n", "x i32 y string04!") != nullptr; }},
     {"drop a table", [](db& b) { return b.drop_tab("t"); }},
+    {"rename a table", [](db& b) { return b.rename_tab("t", "n"); }},
+    {"values for a column",
+     [](db& b) {
+         adt::vector<val> values;
+         for (const i32 n : {9, 1, 8, 2, 7}) values.push_back(val(n));
+         return b.tab_of("t")->import_from(values, "a");
+     }},
 };
 
 std::string state(const db& base) {
