@@ -48,7 +48,7 @@ u64 last_index_of(const dataset& set, const xstring_view& name) {
     return dataset::npos;
 }
 
-const val* find_in(const row_scope& scope, xstring_view name) {
+const val* find_in_row(const row_scope& scope, xstring_view name) {
     if (scope.marked) {
         if (name.length == 0 || name.data[0] != '_') return nullptr;
         name = {name.data + 1, name.length - 1};
@@ -142,11 +142,9 @@ bool eval_unary(const node& unary, const row_source& rows, col& out) {
 bool eval_field(const node& field, const row_source& rows, col& out) {
     const node& name_node = *field.first();
     const xstring name = fot_name(name_node);
-    for (const row_scope* scope = rows.scope; scope; scope = scope->outer) {
-        if (const val* value = find_in(*scope, name)) {
-            out.add(dataset::no_row, *value);
-            return true;
-        }
+    if (const val* value = find_in(rows.scope, name)) {
+        out.add(dataset::no_row, *value);
+        return true;
     }
     if (rows.set) {
         const u64 column =
@@ -283,6 +281,12 @@ bool eval(const node& part, const row_source& rows, col& out) {
 }
 
 }  // namespace
+
+const val* find_in(const row_scope* scope, const xstring& name) {
+    const val* found = nullptr;
+    for (; scope && !found; scope = scope->outer) found = find_in_row(*scope, name);
+    return found;
+}
 
 bool eval_expr(const node& expr, const row_source& rows, col& out) {
     return eval(*expr.first(), rows, out);

@@ -23,6 +23,9 @@ struct row_scope {
     const row_scope* outer = nullptr;  // asked when this one has no such name
 };
 
+// The value that has this name in the scope; null when there is none.
+const disk::val* find_in(const row_scope* scope, const xstring& name);
+
 // What names and row functions refer to.
 struct row_source {
     // Rows of a table, or none ...

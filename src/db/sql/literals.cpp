@@ -32,19 +32,6 @@ xstring_view raw_content(const xstring_view& piece) {
 }
 
 // False from 2^64 on.
-bool magnitude(const node& number, u64& value) {
-    const xstring_view text = number.text();
-    const u64 base = number.type == r_uint_dec ? 10 : number.type == r_uint_hex ? 16 : 2;
-    value = 0;
-    for (u64 i = base == 10 ? 0 : 2; i < text.length; ++i) {
-        const u64 digit = algorithm::str::hex_code(text.data + i, 1);
-        if (__builtin_mul_overflow(value, base, &value) ||
-            __builtin_add_overflow(value, digit, &value))
-            return false;
-    }
-    return true;
-}
-
 // The grammar reads a sign in front as an operator, so there is none in here.
 val eval_int(const node& integer) {
     u64 value;
@@ -144,6 +131,19 @@ val eval_constant(const node& constant) {
         default:
             return val(u8(literal.text() == "true"));
     }
+}
+
+bool magnitude(const node& number, u64& value) {
+    const xstring_view text = number.text();
+    const u64 base = number.type == r_uint_dec ? 10 : number.type == r_uint_hex ? 16 : 2;
+    value = 0;
+    for (u64 i = base == 10 ? 0 : 2; i < text.length; ++i) {
+        const u64 digit = algorithm::str::hex_code(text.data + i, 1);
+        if (__builtin_mul_overflow(value, base, &value) ||
+            __builtin_add_overflow(value, digit, &value))
+            return false;
+    }
+    return true;
 }
 
 u64 eval_count(const node& digits) {

@@ -33,6 +33,9 @@ xstring eval_str(const node& string);
 // a statement with one is refused.
 disk::val eval_constant(const node& constant);
 
+// The number in a uint_dec, uint_hex or uint_bin node. False from 2^64 on.
+bool magnitude(const node& number, u64& value);
+
 // The decimal number of a uint_dec node, for positions and counts: at most 2^64 - 1.
 u64 eval_count(const node& digits);
 
