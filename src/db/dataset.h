@@ -143,7 +143,8 @@ struct dataset {
     // The memory of a small result serves the next one.
     void clear();
 
-    // Sets the number of rows and of cells in each. All of them are NULL then; names stay.
+    // Sets the number of rows and of cells in each. All of them are NULL then, and they lie row by
+    // row in one block; names stay.
     void resize(u64 rows, u64 cols);
 
     row& row_at(u64 i) { return lines[i]; }

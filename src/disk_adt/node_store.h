@@ -67,6 +67,9 @@ public:
     // over a damaged link ends.
     const u8* view(i64 pos) { return records.view(static_cast<u64>(pos)); }
 
+    // How many records lie directly behind that one in memory.
+    u64 behind(i64 pos) const { return records.behind(static_cast<u64>(pos)); }
+
     // That record will be needed soon. Costs next to nothing, takes any position.
     void prefetch(i64 pos) const { records.prefetch(static_cast<u64>(pos)); }
 

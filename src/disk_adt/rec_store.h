@@ -59,6 +59,12 @@ public:
     }
     bool holds(u64 pos) const { return pos < now.end && is_start(pos - block_of(pos) * block_len); }
 
+    // How many more records view(pos) can be followed by.
+    u64 behind(u64 pos) const {
+        const u64 block_end = (block_of(pos) + 1) * block_len;
+        return ((block_end < now.end ? block_end : now.end) - pos) / record_len - 1;
+    }
+
     void prefetch(u64 pos) const {
         if (pos >= now.end) return;
         const u64 b = block_of(pos);

@@ -25,14 +25,18 @@ i64 max_node(const tree_core& tree) {
     return edge(tree, right_at);
 }
 
-const u8* row_lookup::find(u64 row_id) {
+const u8* row_lookup::search(u64 row_id) {
+    neighbours = 0;
     if (!appended) return walk_to(row_id);
-    if (++steps % 1024 == 0) rows.store().ease();
+    if (++steps % 64 == 0) rows.store().ease();
     const node_layout& layout = rows.layout();
     if (row_id - 1 < appended) {
         const i64 pos = static_cast<i64>((row_id - 1) * layout.rec_len());
         const u8* entry = rows.store().view(pos) + layout.entry_at();
-        if (get_field<u64>(entry, 0) == row_id) return entry;
+        if (get_field<u64>(entry, 0) == row_id) {
+            neighbours = rows.store().behind(pos);
+            return last = entry;
+        }
     }
     const i64 pos = find_node(rows, row_id);
     return pos == no_node ? nullptr : rows.store().view(pos) + layout.entry_at();

@@ -24,14 +24,22 @@ public:
         : rows(rows), at(rows), appended(is_appended(rows) ? rows.size() : 0) {}
 
     // The entry's bytes, unaligned and until the next call; null when there is no such row.
-    const u8* find(u64 row_id);
+    const u8* find(u64 row_id) {
+        if (!neighbours || get_field<u64>(last + rows.layout().rec_len(), 0) != row_id)
+            return search(row_id);
+        --neighbours;
+        return last += rows.layout().rec_len();
+    }
 
 private:
+    const u8* search(u64 row_id);
     const u8* walk_to(u64 row_id);
 
     const tree_core& rows;
     tree_cursor at;      // not used while rows lie where they were appended
     const u64 appended;  // how many do
+    const u8* last = nullptr;
+    u64 neighbours = 0;  // rows that lie directly behind the last one
     bool started = false;
     u32 steps = 0;
 };

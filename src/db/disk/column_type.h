@@ -116,11 +116,10 @@ bool tab_column_ops<T>::select_by_id(tab_fd& fd, u64 id, val& out) {
 }
 
 template <class T>
-u64 tab_column_ops<T>::select_by_id_continous(tab_fd& fd, const row_order& rows, cell_at cell,
-                                              void* result) {
+u64 tab_column_ops<T>::select_by_id_continous(tab_fd& fd, const row_order& rows, cells_at out) {
     const column_guard lock(fd.lock);
-    return column_of<T>(fd).select_by_id_continous(
-        rows, [=](u64 at, const T& v) { cell(result, at) = val(v); });
+    return column_of<T>(fd).select_by_id_continous(rows,
+                                                   [=](u64 at, const T& v) { out[at] = val(v); });
 }
 
 // The value type with this index.

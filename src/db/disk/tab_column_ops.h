@@ -26,8 +26,7 @@ struct tab_column_ops {
 
     static bool sel_sfn(tab_fd& fd, op_type op, const val& a, const val& b, adt::vector<u64>& out);
     static bool select_by_id(tab_fd& fd, u64 id, val& out);
-    static u64 select_by_id_continous(tab_fd& fd, const row_order& rows, cell_at cell,
-                                      void* result);
+    static u64 select_by_id_continous(tab_fd& fd, const row_order& rows, cells_at out);
 };
 
 }  // namespace vor::db::disk

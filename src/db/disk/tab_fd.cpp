@@ -66,8 +66,8 @@ bool tab_fd::read(u64 id, val& out) {
     return tab_tables::sbid_fd_fn_t[type](*this, id, out);
 }
 
-u64 tab_fd::read_rows(const row_order& rows, cell_at cell, void* result) {
-    return tab_tables::sbic_fd_fn_t[type](*this, rows, cell, result);
+u64 tab_fd::read_rows(const row_order& rows, cells_at out) {
+    return tab_tables::sbic_fd_fn_t[type](*this, rows, out);
 }
 
 }  // namespace vor::db::disk

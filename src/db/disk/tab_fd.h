@@ -23,8 +23,13 @@ class node_store;
 
 namespace vor::db::disk {
 
-// Where the value for a place in the result goes.
-using cell_at = val& (*)(void* result, u64 at);
+// Where the values of a column go in a result: from cell to cell it is so many steps.
+struct cells_at {
+    val* first;
+    u64 step;
+
+    val& operator[](u64 row) const { return first[row * step]; }
+};
 
 // A column without its value type. field<T> (field.h) is the rest of it.
 class type_fd {
@@ -81,7 +86,7 @@ struct tab_fd {
 
     bool select(op_type op, const val& a, const val& b, adt::vector<u64>& out);
     bool read(u64 id, val& out);
-    u64 read_rows(const row_order& rows, cell_at cell, void* result);
+    u64 read_rows(const row_order& rows, cells_at out);
 };
 
 }  // namespace vor::db::disk

@@ -31,20 +31,6 @@ row_order order_of(const id_list& ids) {
     return rows;
 }
 
-struct result_column {
-    dataset& set;
-    u64 column;
-};
-
-val& cell_of_set(void* result, u64 row) {
-    const auto& to = *static_cast<result_column*>(result);
-    return to.set.lines[row].values[to.column];
-}
-
-val& cell_of_list(void* result, u64 row) {
-    return (*static_cast<adt::vector<val>*>(result))[row];
-}
-
 void sort_unless(bool sorted, id_list& a, id_list& b) {
     if (sorted) return;
     std::sort(a.begin(), a.end());
@@ -131,9 +117,8 @@ bool tab::select_from_id(const name_list& names, const id_list& ids, dataset& ou
     for (u64 i = 0; i < ids.size; ++i) out.lines[i].id = ids[i];
     const row_order rows = order_of(ids);
     for (u64 c = 0; c < from.size; ++c) {
-        result_column to{out, c};
-        if (from[c]->read_rows(rows, cell_of_set, &to) == ids.size || ids.size > strict_fetch)
-            continue;
+        const cells_at cells{ids.size ? &out.at(0, c) : nullptr, names.size};
+        if (from[c]->read_rows(rows, cells) == ids.size || ids.size > strict_fetch) continue;
         out.resize(0, 0);
         return false;
     }
@@ -146,8 +131,7 @@ bool tab::select_from_id(const xstring& name, const id_list& ids, adt::vector<va
     out.resize(ids.size);
     tab_fd* column = column_at(name);
     if (!column) return false;
-    return column->read_rows(order_of(ids), cell_of_list, &out) == ids.size ||
-           ids.size > strict_fetch;
+    return column->read_rows(order_of(ids), {out.data, 1}) == ids.size || ids.size > strict_fetch;
 }
 
 }  // namespace vor::db::disk

@@ -82,8 +82,7 @@ struct tab_tables {
 
     // Many cells in one walk. Answers how many of the rows the column has; the others get the
     // type's default value.
-    static const table<u64(tab_fd& fd, const row_order& rows, cell_at cell, void* result)>
-        sbic_fd_fn_t;
+    static const table<u64(tab_fd& fd, const row_order& rows, cells_at out)> sbic_fd_fn_t;
 };
 
 }  // namespace vor::db::disk

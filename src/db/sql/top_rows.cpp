@@ -55,7 +55,7 @@ top_rows::top_rows(const node& select_one, const disk::tab* table) : table(table
 
 // All that are not behind the last of them: several rows can have its value.
 bool top_rows::find(id_list& out) const {
-    if (!whole_table || keys.size > 1) return false;
+    if (!whole_table) return false;
     if (keys.size == 0) return table->find_range_id(op_type::first_k, val(count), {}, out);
     id_list best, last;
     adt::vector<val> value;

@@ -22,8 +22,8 @@ public:
     // under their own names.
     bool is_asked() const { return count != 0; }
 
-    // Rows of the whole table that can be among them, as the index of the only key knows; in their
-    // order. False when there is a condition, or more than one key.
+    // Rows of the whole table that can be among them, as the index of the first key knows; in their
+    // order. False when there is a condition.
     bool find(disk::id_list& out) const;
 
     // Leaves those that the statement will show, in the order they had.

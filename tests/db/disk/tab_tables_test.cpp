@@ -75,10 +75,7 @@ TEST(tab_tables, serve_every_type) {
         row_order wanted;
         for (u64 at = 0; at < 3; ++at) wanted.push_back({at + 1, 2 - at});
         val cells[3];
-        const auto place = [](void* result, u64 at) -> val& {
-            return static_cast<val*>(result)[at];
-        };
-        EXPECT_EQ(tab_tables::sbic_fd_fn_t[type](fd, wanted, place, cells), 3u);
+        EXPECT_EQ(tab_tables::sbic_fd_fn_t[type](fd, wanted, {cells, 1}), 3u);
         EXPECT_EQ(cells[2], value(4));
         EXPECT_EQ(cells[1], value(5));
         EXPECT_EQ(cells[0], value(2));
