@@ -180,6 +180,9 @@ public:
 
     bool save_as_csv(const xstring& path, const xstring& separator, bool overwrite) const;
     bool save_as_csvs(const xstring& path, const xstring& separator, bool overwrite) const;
+    // The text of a file instead of its path. Lines aren't checked before the first row goes in.
+    bool import_csv_from_str(const xstring& text, const xstring& separator);
+    bool import_csvs_from_str(const xstring& text, const xstring& separator);
     bool load_bins(const name_list& names, const adt::vector<xstring>& paths);
     bool import_from(const xstring& path, const xstring& column);
     bool import_from(const adt::vector<val>& values, const xstring& column);
@@ -202,7 +205,7 @@ private:
     // the ids that were built, up to last_id. The journal is flushed before.
     bool install(adt::vector<content>& contents, u64 last_id);
 
-    bool import_rows(util::csv_rows& records, bool hex);
+    bool import_rows(util::csv_rows& records, bool hex, const char* source);
     bool import_column(const xstring& column, auto give);
     bool save_rows(row_file& file) const;  // all of them, and closes it
 

@@ -54,13 +54,13 @@ struct csv_batch {
 };
 
 // Shows how the record begins that was refused. The header is line 0.
-bool refuse_line(util::csv_rows& records, bool hex, u64 line) {
+bool refuse_line(util::csv_rows& records, bool hex, const char* source, u64 line) {
     cell_list cells;
     bool found = records.rewind();
     for (u64 i = 0; i <= line && found; ++i) found = records.next(cells) == got::record;
     const xstring_view title = found ? cells[0] : xstring_view();
-    std::printf("import %s failed at the %d line: %.*s...\n", hex ? "csvs" : "csv", int(line),
-                int(title.length), title.data);
+    std::printf("import %s%s failed at the %d line: %.*s...\n", hex ? "csvs" : "csv", source,
+                int(line), int(title.length), title.data);
     return false;
 }
 
@@ -70,10 +70,10 @@ bool tab::import_csv(const xstring& path, const xstring& separator, bool hex) {
     if (!util::check_csv_or_csvs(path, separator)) return false;
     util::csv_rows records(path, separator);
     if (!records.is_open()) return util::refuse("unable to open file %.*s\n", path);
-    return import_rows(records, hex);
+    return import_rows(records, hex, "");
 }
 
-bool tab::import_rows(util::csv_rows& records, bool hex) {
+bool tab::import_rows(util::csv_rows& records, bool hex, const char* source) {
     cell_list cells;
     const got header = records.next(cells);
     if (header != got::record) return header == got::end;
@@ -95,7 +95,7 @@ bool tab::import_rows(util::csv_rows& records, bool hex) {
     const u64 before = rows();
     const auto refused = [&] {
         (void)commit_unit::settle(owner);
-        return refuse_line(records, hex, rows() - before + 1);
+        return refuse_line(records, hex, source, rows() - before + 1);
     };
     csv_batch batch;
     got next;

@@ -15,6 +15,7 @@
 #include "db/disk/tab_tables.h"
 #include "db/disk/value_file.h"
 #include "db/row_file.h"
+#include "util/csv.h"
 #include "util/refuse.h"
 
 namespace vor::db::disk {
@@ -75,6 +76,16 @@ bool tab::save_as_csv(const xstring& path, const xstring& separator, bool overwr
 bool tab::save_as_csvs(const xstring& path, const xstring& separator, bool overwrite) const {
     row_file file(row_format::csvs, separator);
     return is_open() && columns.count && file.open(path, overwrite, false) && save_rows(file);
+}
+
+bool tab::import_csv_from_str(const xstring& text, const xstring& separator) {
+    util::csv_rows records(util::csv_text{text}, separator);
+    return text.length == 0 || import_rows(records, false, "(str)");
+}
+
+bool tab::import_csvs_from_str(const xstring& text, const xstring& separator) {
+    util::csv_rows records(util::csv_text{text}, separator);
+    return text.length == 0 || import_rows(records, true, "(str)");
 }
 
 bool tab::load_bins(const name_list& names, const adt::vector<xstring>& paths) {

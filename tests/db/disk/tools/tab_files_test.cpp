@@ -60,6 +60,30 @@ TEST_F(tab_files, writes_csv) {
     EXPECT_EQ(read(path), "");
 }
 
+TEST_F(tab_files, imports_csv_texts) {
+    const std::string old = before;
+    const struct {
+        const char* text;
+        std::string told;
+        std::string left;
+    } cases[] = {
+        {"", "done", old},
+        {"s;n\n\nb;4\nc;5", "done", old + " 4:4,b 5:5,c"},
+        {"n;s\n4;b\n1;c\n6;d", "import csv(str) failed at the 2 line: 1...\nrefused",
+         old + " 4:4,b"},
+        {"n;s\n4;b\n5\n6;d", "there is invalid data in line: 2\nrefused", old + " 4:4,b"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.text);
+        EXPECT_EQ(told([&] { return two->import_csv_from_str(c.text, ";"); }), c.told);
+        EXPECT_EQ(show(*two), c.left);
+        EXPECT_TRUE(two->undo_insert(two->rows() - 2));
+    }
+    EXPECT_EQ(told([&] { return two->import_csvs_from_str("n,s\n4,62\n1,63", ","); }),
+              "import csvs(str) failed at the 2 line: 1...\nrefused");
+    EXPECT_EQ(show(*two), old + " 4:4,b");
+}
+
 TEST_F(tab_files, loads_value_files) {
     const xstring n = file<i32>("n", {30, 10, 20});
     const xstring s = file("s", texts{{"a", 1}, {"", 0}, {"abc", 3}});
