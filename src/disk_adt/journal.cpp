@@ -342,6 +342,10 @@ bool journal::wants_flush() const {
     return end > (util::write_cache_count ? limit : low_limit);
 }
 
+bool journal::must_flush() const {
+    return end > 4 * limit || (wants_flush() && frame_pool::is_full());
+}
+
 journal::~journal() {
     (void)close();
 }

@@ -76,6 +76,7 @@ public:
 
     // It is time for a flush, between two statements: the journal is long.
     bool wants_flush() const;
+    bool must_flush() const;  // it is far too long, or what it holds takes the memory of others
 
     // All finished operations are on the device. Takes no lock.
     [[nodiscard]] bool sync();

@@ -101,6 +101,8 @@ class ClientsTest(ServerTest):
         for i in range(3):
             self.assertEqual(client.numbers('select n from t where n == 7'), [7])
             self.assertEqual(client.run(f'insert into u (n) values ({i})'), DONE)
+            self.assertEqual(client.run(f'create table c{i} (n i64())'), DONE)
+            self.assertEqual(client.run(f'atom_exec update u set n = n + 9; commit'), DONE)
         heavy.socket.setblocking(False)
         self.assertRaises(BlockingIOError, heavy.socket.recv, 1)
 

@@ -135,7 +135,27 @@ void db::close_tables() {
     meta.reset();
 }
 
+db::claim::claim(db& database, const xstring& wanted) : name(wanted) {
+    const std::lock_guard hold(database.names);
+    if (database.tables.find(name)) return;
+    database.tables.insert_or_assign(name);
+    owner = &database;
+}
+
+db::claim::~claim() {
+    if (!owner) return;
+    const std::lock_guard hold(owner->names);
+    owner->tables.erase(name);
+}
+
+db::claim& db::claim::operator=(claim&& other) noexcept {
+    std::swap(owner, other.owner);
+    name.swap(other.name);
+    return *this;
+}
+
 tab* db::tab_of(const xstring& name) const {
+    const std::lock_guard hold(names);
     const auto at = tables.find(name);
     return at ? at->value.second.get() : nullptr;
 }
@@ -145,31 +165,39 @@ bool db::is_exists_tab(const xstring& name) const {
 }
 
 u64 db::tables_name(adt::vector<xstring>& out) const {
-    for (auto at = tables.begin(); at; at = tables.next(at)) out.push_back(at->value.first);
+    const std::lock_guard hold(names);
+    for (auto at = tables.begin(); at; at = tables.next(at)) {
+        if (at->value.second) out.push_back(at->value.first);
+    }
     return out.size;
 }
 
 std::unique_ptr<tab> db::make_tab(const xstring& name) {
-    if (!is_open() || !usable_table_name(name) || is_exists_tab(name)) return nullptr;
+    if (!is_open() || !usable_table_name(name)) return nullptr;
+    claim taken(*this, name);
     // What an interrupted create or drop left there would come back as the new table's columns.
-    if (!remove_tree(path_of(dir, name))) return nullptr;
+    if (!taken || !remove_tree(path_of(dir, name))) return nullptr;
+    return open_tab(name, std::move(taken));
+}
+
+std::unique_ptr<tab> db::open_tab(const xstring& name, claim taken) {
     auto table = std::make_unique<tab>(*this, name);
+    table->claimed = std::move(taken);
     if (!table->is_open()) return nullptr;
     return table;
 }
 
 bool db::insert_tab(std::unique_ptr<tab> table, u64 slot) {
-    if (!is_open() || !table || is_exists_tab(table->name())) return false;
-    if (!commit_unit::settle(*this)) return false;
+    if (!is_open() || !table || !table->claimed || !commit_unit::settle(*this)) return false;
+    const std::lock_guard one_at_a_time(registering);
     catalogue::change change(*meta, catalogue::op::make, table->name(), true, slot);
     if (!change || !meta->write(change.slot, table->name(), nullptr)) return false;
-    tab& made = *table;
-    const xstring name = made.name();
-    tables.insert_or_assign(name) = std::move(table);
-    made.registered = change.finish();
-    if (made.registered) return true;
-    tables.erase(name);
-    return false;
+    table->registered = change.finish();
+    if (!table->registered) return false;
+    table->claimed.keep();
+    const std::lock_guard hold(names);
+    tables.find(table->name())->value.second = std::move(table);
+    return true;
 }
 
 bool db::drop_tab(const xstring& name) {
@@ -217,8 +245,10 @@ bool db::take_tables(db& other) {
     other.close_tables();
     for (u64 i = 0; i < names.size; ++i) {
         const xstring path = path_of(dir, names[i]);
-        if (remove_tree(path) && std::rename(path_of(other.dir, names[i]).data, path.data) == 0 &&
-            insert_tab(std::make_unique<tab>(*this, names[i])))
+        claim taken(*this, names[i]);
+        if (taken && remove_tree(path) &&
+            std::rename(path_of(other.dir, names[i]).data, path.data) == 0 &&
+            insert_tab(open_tab(names[i], std::move(taken))))
             continue;
         while (i--) drop_tab(names[i]);
         return false;
@@ -241,6 +271,10 @@ bool db::swap_directories(const xstring& other) const {
 
 bool db::wants_flush() const {
     return log->wants_flush();
+}
+
+bool db::must_flush() const {
+    return log->must_flush();
 }
 
 bool db::flush_journal() {

@@ -1,13 +1,13 @@
 // The database: a directory with a catalogue of tables, one directory for each table, and the
 // journal.
 //
-// One process opens a database at a time. Its lock belongs to the statements: exclusive to create
-// or drop a table and to write a backup, shared for everything else. Operations here take no lock
-// but in close().
+// One process opens a database at a time. Its two locks belong to the statements
+// (db/sql/statement_locks.h).
 
 #pragma once
 
 #include <memory>
+#include <mutex>
 
 #include "adt/map.h"
 #include "adt/vector.h"
@@ -34,7 +34,8 @@ public:
     db(const db&) = delete;
     db& operator=(const db&) = delete;
 
-    mutable util::fair_lock lock;
+    mutable util::fair_lock lock;    // exclusive: nobody else uses a table
+    mutable util::fair_lock making;  // exclusive: nobody else makes one
 
     // False: the constructor has said why. Such an object holds no table and refuses every change.
     bool is_open() const;
@@ -95,18 +96,41 @@ public:
     // The journal keeps what finished statements changed. When it has grown enough, somebody must
     // call flush_journal while no statement runs.
     bool wants_flush() const;
+    bool must_flush() const;  // it can't wait for a better moment
     bool flush_journal();
     disk_adt::journal& journal();
 
 private:
+    friend class tab;
+
+    // A name that a table which isn't registered yet has taken.
+    class claim {
+    public:
+        claim() = default;
+        claim(db& database, const xstring& name);
+        ~claim();
+        claim(claim&& other) noexcept { *this = std::move(other); }
+        claim& operator=(claim&& other) noexcept;
+
+        explicit operator bool() const { return owner; }
+        void keep() { owner = nullptr; }
+
+    private:
+        db* owner = nullptr;
+        xstring name;
+    };
+
     bool open();
     bool keep_others_out();
     void open_tables();
+    std::unique_ptr<tab> open_tab(const xstring& name, claim taken);
     void close_tables();
     bool swap_directories(const xstring& other) const;
 
     xstring dir;
-    adt::map<xstring, std::unique_ptr<tab>> tables;
+    mutable std::mutex names;  // of the tables, while one is looked up or comes
+    adt::map<xstring, std::unique_ptr<tab>> tables;  // null: its name is claimed
+    std::mutex registering;
     std::unique_ptr<catalogue> meta;  // null while the database is closed
     std::unique_ptr<disk_adt::journal> log;
     disk_adt::rec_file guard;  // its lock keeps other processes out

@@ -14,12 +14,14 @@
 
 #include <cstdio>
 #include <memory>
+#include <mutex>
 
 #include "adt/map.h"
 #include "adt/vector.h"
 #include "adt/xstring.h"
 #include "db/dataset.h"
 #include "db/disk/column_builder.h"
+#include "db/disk/db.h"
 #include "db/disk/fd_opt.h"
 #include "db/disk/op_type.h"
 #include "db/types.h"
@@ -35,7 +37,6 @@ namespace vor::db::disk {
 using adt::string::xstring;
 
 class catalogue;
-class db;
 class row_file;
 struct column_def;
 struct tab_fd;
@@ -55,6 +56,8 @@ public:
     tab& operator=(const tab&) = delete;
 
     mutable util::fair_lock lock;
+    std::mutex building;  // of whoever builds new files beside its columns; taken before any lock
+                          // but the statement lock
 
     const xstring& name() const { return tab_name; }
     bool is_open() const;  // false: its catalogue can't be read, so every change is refused
@@ -162,7 +165,8 @@ public:
 
     // Appends the records one by one; stops at the first that is refused.
     bool import_csv(const xstring& path, const xstring& separator, bool hex);
-    // Replaces the whole content. big only chooses the messages of the load for large files.
+    // Replaces the whole content: builds beside it, then takes the database's lock for the
+    // exchange. big only chooses the messages of the load for large files.
     bool load_columns(const xstring& path, const xstring& separator, bool hex, bool big);
     // The statements that make this table again, under the given name.
     bool save_as_sql(const xstring& path, const xstring& table_name, bool overwrite) const;
@@ -234,6 +238,7 @@ private:
     u16 cache_level() const;
 
     db& owner;
+    db::claim claimed;  // until the table is registered; given back when its files are gone
     xstring tab_name;
     xstring dir;
     adt::map<xstring, std::unique_ptr<tab_fd>> columns;
@@ -250,7 +255,7 @@ public:
     // always be the same. Nobody else may gather rows for the table meanwhile.
     u64 add(const row_target& to, const adt::vector<val>& values);
 
-    // All or none, while nobody else uses the database. False, too, when the table has had rows.
+    // All or none. Takes the database's lock for it. False, too, when the table has had rows.
     bool install(tab& table);
 
 private:

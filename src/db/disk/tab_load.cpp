@@ -97,6 +97,7 @@ bool tab::load_columns(const xstring& path, const xstring& separator, bool hex, 
     if (!is_open()) return false;
     if (columns.count == 0) return util::check_csv_or_csvs(path, separator);
 
+    const std::lock_guard one_at_a_time(building);
     util::csv_rows records(path, separator,
                            big ? util::csv_once_size : util::csv_rows::default_block);
     cell_list header;
@@ -119,6 +120,7 @@ bool tab::load_columns(const xstring& path, const xstring& separator, bool hex, 
     const u64 built = build_all(contents);
     if (built < contents.size)
         return util::refuse("the column named %.*s insert failed.\n", from[built].name);
+    const std::unique_lock nobody_else(owner.lock);
     return install(contents, rows);
 }
 
@@ -141,9 +143,9 @@ u64 tab::first_rows::add(const row_target& to, const adt::vector<val>& values) {
 }
 
 bool tab::first_rows::install(tab& table) {
-    adt::vector<content> all(
-        std::move(contents));  // what isn't kept is removed before others go on
-    return rows && table.now_id() == 0 && build_all(all) == all.size && table.install(all, rows);
+    if (!rows || build_all(contents) < contents.size) return false;
+    const std::unique_lock nobody_else(table.owner.lock);
+    return table.now_id() == 0 && table.install(contents, rows);
 }
 
 }  // namespace vor::db::disk

@@ -70,12 +70,12 @@ bool sql::insert_first_rows(script_part& now, const char* end) {
     const xstring_view written = name->text();
     return guarded([&] {
         const std::shared_lock columns_stay(tmt);
+        tab* const table = database.tab_of(fot_name(*name));
+        if (!table) return false;
+        const std::lock_guard building(table->building);
         tab::first_rows rows;
-        tab* table;
         {
             const std::shared_lock using_database(database.lock);
-            table = database.tab_of(fot_name(*name));
-            if (!table) return false;
             const std::unique_lock changing(table->lock);
             if (table->now_id()) return false;
             for (; name && name->text() == written; name = now.filled()) {
@@ -84,7 +84,6 @@ bool sql::insert_first_rows(script_part& now, const char* end) {
             }
         }
         if (u64(now.start - start) < many_rows) return false;
-        const std::unique_lock nobody_else(database.lock);
         return rows.install(*table);
     });
 }

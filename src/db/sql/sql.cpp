@@ -24,6 +24,20 @@ namespace {
 // Only after such a statement it pays to look for memory that the system could have back.
 constexpr std::chrono::milliseconds long_time(200);
 
+// The journal is written out while no statement runs. When one does, this can wait, but not for
+// ever: then one thread waits and the others go on.
+void tidy_up(disk::db& database) {
+    if (!database.wants_flush()) return;
+    static std::mutex waiting;
+    std::unique_lock only_one(waiting, std::defer_lock);
+    std::unique_lock nobody_else(database.lock, std::try_to_lock);
+    if (!nobody_else) {
+        if (!database.must_flush() || !only_one.try_lock()) return;
+        nobody_else.lock();
+    }
+    if (commit_unit::settle(database)) database.flush_journal();
+}
+
 }  // namespace
 
 bool sql::execute(const xstring_view& text, dataset& out) {
@@ -48,10 +62,7 @@ bool sql::execute(const node& tree, dataset& out) {
         const auto start = std::chrono::steady_clock::now();
         const bool done = guarded([&] { return run(statement, needs, out); });
         if (std::chrono::steady_clock::now() - start > long_time) util::trim_memory();
-        if (database.wants_flush()) {
-            const std::unique_lock nobody_else(database.lock);
-            if (commit_unit::settle(database)) database.flush_journal();
-        }
+        tidy_up(database);
         return done;
     });
 }

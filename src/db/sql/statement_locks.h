@@ -1,12 +1,15 @@
 // All locks of one statement, taken once, before it runs. Evaluators lock nothing.
 //
 // They nest in this order:
-//   1. sql::tmt: exclusive for atom_exec and for what closes or replaces the files of columns
-//      (drop, alter, truncate, load from csv), shared for everything else;
-//   2. the database's: exclusive to create a table and for a backup, shared for everything else;
-//   3. the tables', in the order of their names: exclusive for the one that the statement changes,
-//      shared for those it reads. None when 1 or 2 is exclusive: nobody else is in there.
-//   (4. the columns': the table operations take these themselves.)
+//   1. sql::tmt: exclusive for what closes or replaces the files of columns (drop, alter,
+//      truncate), shared for everything else;
+//   2. the database's: shared. Exclusive, for a moment, to tidy up between two statements and to
+//      put new files in place;
+//   3. the right to make tables: shared for who makes one, exclusive for a backup and for who names
+//      a table that doesn't exist: none may appear while the statement runs;
+//   4. the tables', in the order of their names: exclusive for those that the statement changes,
+//      shared for those it reads.
+//   (5. the columns': the table operations take these themselves.)
 
 #pragma once
 
@@ -31,9 +34,10 @@ private:
     shared running;
     exclusive alone;
     shared using_database;
-    exclusive changing_database;
+    shared making;
+    exclusive no_others_making;
     adt::vector<shared> reading;
-    exclusive changing;
+    adt::vector<exclusive> changing;
 };
 
 }  // namespace vor::db::sql

@@ -11,23 +11,23 @@ constexpr struct row {
     access needs;
     bool (*run)(sql& engine, const node& statement, dataset& out);
 } rows[] = {
-    {r_select, access::read, eval_select},
-    {r_insert, access::change, eval_insert},
-    {r_update, access::change, eval_update},
-    {r_delete, access::change, eval_delete},
-    {r_atom_exec, access::alone, eval_atom_exec},
-    {r_create, access::catalogue, eval_create},
+    {r_select, access::tables, eval_select},
+    {r_insert, access::tables, eval_insert},
+    {r_update, access::tables, eval_update},
+    {r_delete, access::tables, eval_delete},
+    {r_atom_exec, access::tables, eval_atom_exec},
+    {r_create, access::make, eval_create},
     {r_alter, access::alone, eval_alter},
     {r_drop, access::alone, eval_drop},
     {r_truncate, access::alone, eval_truncate},
-    {r_show_tabs, access::read, eval_show_tabs},
-    {r_fields_of, access::read, eval_fields_of},
-    {r_rows_of, access::read, eval_rows_of},
-    {r_cols_of, access::read, eval_cols_of},
-    {r_import, access::change, eval_import},
-    {r_load_csv, access::alone, eval_load_csv},
-    {r_save, access::read, eval_save},
-    {r_backup, access::catalogue, eval_backup},
+    {r_show_tabs, access::tables, eval_show_tabs},
+    {r_fields_of, access::tables, eval_fields_of},
+    {r_rows_of, access::tables, eval_rows_of},
+    {r_cols_of, access::tables, eval_cols_of},
+    {r_import, access::tables, eval_import},
+    {r_load_csv, access::columns, eval_load_csv},
+    {r_save, access::tables, eval_save},
+    {r_backup, access::all, eval_backup},
     {r_load, access::none, eval_load},
     {r_exec, access::none, eval_exec},
     {r_restore, access::none, eval_restore},
@@ -53,7 +53,7 @@ u64 tables_made(const node& part) {
 access access_of(const node& statement) {
     if (const u64 made = tables_made(statement)) {
         const bool first = statement.type == r_select && child(*statement.first(), r_into_expr);
-        return first && made == 1 ? access::catalogue : access::refused;
+        return first && made == 1 ? access::make : access::refused;
     }
     const row* r = row_of(statement);
     return r ? r->needs : access::refused;

@@ -10,12 +10,13 @@ namespace vor::db::sql {
 class sql;
 
 enum class access : u8 {
-    refused,    // no such statement, or an into where no table can be made
-    none,       // takes locks itself, for each statement that it runs
-    read,       // its tables shared
-    change,     // its first table exclusive, those of nested selects shared
-    catalogue,  // the database exclusive
-    alone,      // tmt exclusive
+    refused,  // no such statement, or an into where no table can be made
+    none,     // takes locks itself, for each statement that it runs
+    tables,   // those it changes exclusive, those it reads shared
+    make,     // the same, and makes one
+    all,      // every table shared
+    columns,  // only that no column comes or goes
+    alone,    // tmt exclusive
 };
 
 access access_of(const node& statement);

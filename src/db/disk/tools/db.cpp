@@ -64,6 +64,7 @@ bool db::tab2md(u64 slot, const xstring& name) {
 bool db::mem_itd(const xstring& name) {
     std::unique_ptr<tab> table = make_tab(name);
     if (!table) return false;
+    table->claimed.keep();
     tables.insert_or_assign(name) = std::move(table);
     return true;
 }
