@@ -33,8 +33,9 @@ row_order order_of(const id_list& ids) {
 
 void sort_unless(bool sorted, id_list& a, id_list& b) {
     if (sorted) return;
-    std::sort(a.begin(), a.end());
-    std::sort(b.begin(), b.end());
+    for (id_list* ids : {&a, &b}) {
+        if (!std::is_sorted(ids->begin(), ids->end())) std::sort(ids->begin(), ids->end());
+    }
 }
 
 }  // namespace

@@ -43,15 +43,25 @@ public:
     conditions(disk::db& database, const tab& table, const row_scope* outer)
         : database(database), table(table), outer(outer) {}
 
-    // A where_cond: chains of && with || between them.
+    // A where_cond: chains of && with || between them. What two chains select is combined with what
+    // another two do, then four with four: thousands of them would copy a single list too often.
     bool fulfil(const node& where_cond, id_list& out) {
+        adt::vector<id_list> lists;
+        const auto combine_last = [&lists] {
+            id_list both;
+            tab::id_or(lists[lists.size - 2], lists[lists.size - 1], both, false);
+            lists[--lists.size - 1].swap(both);
+        };
+        u64 chains = 0;
         for (const node& chain : children(*where_cond.first())) {
             if (chain.type != r_where_and_expr) continue;
-            id_list found, before;
+            id_list found;
             if (!fulfil_all(chain, found)) return false;
-            before.swap(out);
-            tab::id_or(before, found, out, false);
+            lists.push_back(std::move(found));
+            for (u64 n = ++chains; n % 2 == 0; n /= 2) combine_last();
         }
+        while (lists.size > 1) combine_last();
+        if (lists.size) out.swap(lists[0]);
         return true;
     }
 
