@@ -66,9 +66,11 @@ public:
     bool rename_tab(const xstring& from, const xstring& to);  // the table gets another tab object
     // New tables without columns: anywhere, or in this free slot of the catalogue.
     bool insert_tab(const xstring& name);
-    bool insert_tab_at(u64 slot, const xstring&name), tab2md(u64 slot, const xstring&name);
+    bool insert_tab_at(u64 slot, const xstring& name);
+    bool tab2md(u64 slot, const xstring& name);
     // A table for the time being: its files go when the database is closed.
-    bool mem_itd(const xstring&name), tab2mem(const xstring&name);
+    bool mem_itd(const xstring& name);
+    bool tab2mem(const xstring& name);
 
     // ---- The table of that name does it (tab.h). False when there is none.
 

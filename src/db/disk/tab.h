@@ -184,9 +184,10 @@ public:
 
     bool save_as_csv(const xstring& path, const xstring& separator, bool overwrite) const;
     bool save_as_csvs(const xstring& path, const xstring& separator, bool overwrite) const;
-    // The text of a file instead of its path. Lines aren't checked before the first row goes in.
+    // Of texts, the lines aren't checked before the first row goes in.
     bool import_csv_from_str(const xstring& text, const xstring& separator);
     bool import_csvs_from_str(const xstring& text, const xstring& separator);
+    // A load replaces all rows, an import the values of one column.
     bool load_bins(const name_list& names, const adt::vector<xstring>& paths);
     bool import_from(const xstring& path, const xstring& column);
     bool import_from(const adt::vector<val>& values, const xstring& column);

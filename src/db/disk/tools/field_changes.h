@@ -1,14 +1,19 @@
 // Changes of a column's rows by position and by value, for programs that work on single columns:
 //
-//   column.update_nth(2, 7);          // the second row holds 7
-//   column.delete_btw_lege(10, 20);   // no row holds 10 to 20 any more
+//   tab::row_target columns;                           // of a table, as tab::resolve finds them
+//   auto& column = static_cast<field<i32>&>(*columns[0]->field);
+//   commit_unit unit(database);
+//   unit.join(*columns[0]);
+//   bool done = column.update_nth(2, 7)                // the second row holds 7
+//               && column.update_btw_lege(10, 20, 0)   // no row holds 10 to 20 any more
+//               && unit.commit();
 //
 // Each picks the rows that the selection of its name picks (op_type.h), in that order, and changes
 // them one by one. It stops with false at the first one that is refused.
 //
 // Nothing but this column is changed: a deletion puts it out of step with the others of its table.
-// Whoever calls these has the column's lock and the commit unit that it has joined, and drops the
-// unit when an answer is false and the rows before are not to stay changed.
+// Whoever calls these has the column to himself and owns the unit. What was changed before a
+// refusal is in it as well, until it is dropped.
 
 #pragma once
 

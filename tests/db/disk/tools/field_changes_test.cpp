@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "db/disk/column_fixture.h"
+#include "db/disk/commit_unit.h"
+#include "db/disk/tables.h"
 
 namespace vor::db::disk {
 namespace {
@@ -105,6 +107,31 @@ TEST(field_changes, answer_for_an_empty_column) {
     EXPECT_FALSE(col->delete_range(1, 2));
     EXPECT_FALSE(col->delete_min());
     EXPECT_TRUE(col->delete_le(1));
+}
+
+TEST(field_changes, belong_to_the_unit_of_the_caller) {
+    const temp_dir dir;
+    {
+        db base(dir / "qdb");
+        tab* table = make_table(base, "t", "a i32!");
+        for (const char* row : {"1", "2", "3"}) ASSERT_TRUE(insert(*table, row));
+    }
+    for (const bool commit : {false, true}) {
+        {
+            db base(dir / "qdb");
+            tab::row_target columns;
+            ASSERT_TRUE(base.tab_of("t")->resolve(words("a"), columns));
+            commit_unit unit(base);
+            unit.join(*columns[0]);
+            auto& a = static_cast<column&>(*columns[0]->field);
+            EXPECT_TRUE(a.update_last(9));
+            EXPECT_FALSE(a.update_first_k(2, 8));
+            EXPECT_TRUE(!commit || unit.commit());
+        }
+        db base(dir / "qdb");
+        EXPECT_EQ(show(*base.tab_of("t")), commit ? "1:8 2:2 3:9" : "1:1 2:2 3:3");
+        EXPECT_EQ(faults(*base.tab_of("t")), "");
+    }
 }
 
 TEST(field_changes, take_values_of_any_type) {
