@@ -9,12 +9,22 @@
 
 #include "algorithm/str.h"
 #include "util/read_file.h"
+#include "util/refuse.h"
 
 namespace vor::util {
 
 using adt::vector;
 using adt::string::xstring;
 using adt::string::xstring_view;
+
+namespace {
+
+bool has_quote(const vector<xstring_view>& cells) {
+    return std::any_of(cells.begin(), cells.end(),
+                       [](const xstring_view& cell) { return cell.length && cell.data[0] == '"'; });
+}
+
+}  // namespace
 
 csv_rows::csv_rows(const xstring& path, const xstring& separator, u64 block)
     : separator(separator), block(std::max<u64>(block, 1)), file(open_to_read(path)) {}
@@ -42,10 +52,33 @@ csv_rows::got csv_rows::next(vector<xstring_view>& cells) {
     do {
         line = next_line(length);
         if (!line) return failed ? got::error : got::end;
+        if (skip_marks && length) drop_marks(line, length);
     } while (length == 0 && skip_blank);
     split({line, length}, cells);
-    if (width == 0) width = cells.size;
+    if (width == 0) {
+        width = cells.size;
+        quotes = has_quote(cells);
+    }
     return got::record;
+}
+
+void csv_rows::drop_marks(const char*& line, u64& length) {
+    const xstring_view mark(byte_order_mark);
+    if (lines == 1 && algorithm::str::starts_with({line, length}, mark)) {
+        line += mark.length;
+        length -= mark.length;
+    }
+    const bool has_return = length && line[length - 1] == '\r';
+    if (!std::exchange(began, true)) returns = has_return;
+    length -= returns && has_return;
+}
+
+// Who sees that quotes are plain characters has found why.
+bool csv_rows::refuse_width(const vector<xstring_view>& cells) const {
+    refuse("the column count is cant match at line %d\n", int(lines));
+    if (quotes || has_quote(cells))
+        refuse("note: a quote is a character like any other, the separator cuts inside, too\n");
+    return false;
 }
 
 const char* csv_rows::next_line(u64& length) {
@@ -109,24 +142,15 @@ void csv_rows::split(const xstring_view& record, vector<xstring_view>& cells) {
 }
 
 bool check_csv_or_csvs(const xstring& path, const xstring& separator) {
-    const int length = static_cast<int>(path.length);
     csv_rows records(path, separator);
+    records.skip_marks = true;
     vector<xstring_view> cells;
-    u64 width = 0;
-    for (;;) {
-        const csv_rows::got got = records.next(cells);  // an error, too, when the file isn't open
-        if (got == csv_rows::got::end) return true;
-        if (got == csv_rows::got::error) {
-            std::printf("unable check csv/csvs when open file: %.*s\n", length, path.data);
-            return false;
-        }
-        if (width == 0) width = cells.size;
-        if (cells.size != width) {
-            std::printf("the column count is cant match at line %d\n",
-                        static_cast<int>(records.line()));
-            return false;
-        }
-    }
+    csv_rows::got got;
+    while ((got = records.next(cells)) == csv_rows::got::record)
+        if (cells.size != records.width) return records.refuse_width(cells);
+    // An error, too, when the file isn't open.
+    return got == csv_rows::got::end ||
+           refuse("unable check csv/csvs when open file: %.*s\n", path);
 }
 
 }  // namespace vor::util

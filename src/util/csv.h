@@ -39,6 +39,9 @@ public:
     bool skip_blank = true;                  // leave out records without a byte
     bool skip_empty = false;  // leave out empty cells; of separators alone, the record is the cell
     u64 width = 0;            // cells of a whole record; 0: as many as the first one has
+    // Leave out what other systems add: a byte order mark in front, and the carriage returns of a
+    // file whose first line ends in one.
+    bool skip_marks = false;
 
     // False for a directory or device, too.
     bool is_open() const { return file >= 0 || text.data; }
@@ -52,7 +55,11 @@ public:
 
     u64 line() const { return lines; }  // where the last record stands, from 1
 
+    // Says that these cells, of the last record, aren't as many as the first one has. Always false.
+    bool refuse_width(const adt::vector<adt::string::xstring_view>& cells) const;
+
 private:
+    void drop_marks(const char*& line, u64& length);
     // The next record, without its end; null at the end of the file or after a read error.
     const char* next_line(u64& length);
     bool fill();  // false when nothing more came
@@ -69,6 +76,9 @@ private:
     u64 begin = 0, end = 0;      // what has been read and not handed out
     u64 lines = 0;
     bool failed = false;
+    bool began = false;    // the first line that isn't empty has been read
+    bool returns = false;  // it ended in a carriage return
+    bool quotes = false;   // a cell of the first record begins with a quote
 };
 
 // Whether all records of a CSV file have as many cells as the first one; prints what is wrong.

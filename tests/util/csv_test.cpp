@@ -92,6 +92,20 @@ TEST(csv_rows, reads_texts_of_other_forms) {
         check({path, ","});
         check({csv_text{c.text}, ","});
     }
+    // Marks of other systems, which stand in front of the first line and behind all of them.
+    const struct {
+        const char *text, *rows;
+    } marked[] = {
+        {"\xef\xbb\xbf"
+         "a,b\r\n\r\n1,x\r\r\n\xef\xbb\xbf,2",
+         "(a)(b) (1)(x\r) (\xef\xbb\xbf)(2) ."},
+        {"\na,b\n1,2\r\n", "(a)(b) (1)(2\r) ."},
+    };
+    for (const auto& c : marked) {
+        csv_rows rows(csv_text{c.text}, ",");
+        rows.skip_marks = true;
+        EXPECT_EQ(show(rows), c.rows);
+    }
     csv_rows nothing(csv_text{}, ",");
     EXPECT_EQ(show(nothing), ".");
 }
@@ -105,6 +119,10 @@ TEST(check_csv_or_csvs, wants_as_many_cells_everywhere_as_in_the_header) {
         {"a,b\n\n1,2\n3,\n", ""},
         {"a,b\n1,2\n\n3\n", "the column count is cant match at line 4\n"},
         {"a\n1,2\n", "the column count is cant match at line 2\n"},
+        {"a,b\r\n1,2\r\n\r\n", ""},
+        {"a,b\n\"1,5\",2\n",
+         "the column count is cant match at line 2\n"
+         "note: a quote is a character like any other, the separator cuts inside, too\n"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.text);

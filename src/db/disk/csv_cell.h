@@ -2,20 +2,31 @@
 
 #pragma once
 
+#include "algorithm/str.h"
 #include "db/val.h"
+#include "util/csv.h"
+#include "util/refuse.h"
 
 namespace vor::db::disk {
 
+constexpr u64 longest_cell = 256;
+using cell_room = char[longest_cell];
+
 // The text of a cell, which lies in the cell itself or in room. False for a cell longer than any
-// text can be.
-inline bool read_cell(const xstring_view& cell, bool hex, val& room, xstring_view& text) {
-    if (!hex) {
-        text = cell;
-        return cell.length <= 256;
-    }
-    room = val::val_hex2str(cell.data, cell.length);
-    text = room.text();
-    return !room.is_null();
+// text can be, and for one that holds anything but pairs of digits.
+inline bool read_cell(const xstring_view& cell, bool hex, cell_room& room, xstring_view& text) {
+    text = hex ? xstring_view(room, cell.length / 2) : cell;
+    if (text.length > longest_cell) return false;
+    return !hex || (cell.length % 2 == 0 && algorithm::str::hex_to_raw(room, cell));
+}
+
+// Says which cell of the last record holds no value of its column's type. Always false.
+inline bool refuse_cell(const util::csv_rows& records, const xstring& column, u64 type,
+                        const xstring_view& cell) {
+    constexpr u64 shown = 40;
+    return util::refuse("line %lu, column %.*s: \"%.*s\" is no %s\n", records.line(), column,
+                        xstring_view(cell.data, cell.length < shown ? cell.length : shown),
+                        type_name_t[type]);
 }
 
 }  // namespace vor::db::disk

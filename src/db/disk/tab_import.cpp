@@ -34,21 +34,21 @@ struct csv_batch {
     adt::vector<val> values;
     u64 rows = 0;
 
-    // False when a cell holds no value of its column's type.
-    bool add(const cell_list& cells, const adt::vector<val_info>& types, bool hex) {
+    // Answers how many cells are values of their columns' types: all, or the row isn't taken.
+    u64 add(const cell_list& cells, const adt::vector<val_info>& types, bool hex) {
         const u64 begin = rows * cells.size;
         values.resize(begin + cells.size);
-        val room;
+        cell_room room;
         xstring_view text;
         for (u64 i = 0; i < cells.size; ++i) {
             if (!read_cell(cells[i], hex && types[i].is_string(), room, text) ||
                 to_column_t[types[i].index()](text, values[begin + i]) != fit::taken) {
                 values.size = begin;
-                return false;
+                return i;
             }
         }
         ++rows;
-        return true;
+        return cells.size;
     }
     void clear() { values.size = rows = 0; }
 };
@@ -74,6 +74,7 @@ bool tab::import_csv(const xstring& path, const xstring& separator, bool hex) {
 }
 
 bool tab::import_rows(util::csv_rows& records, bool hex, const char* source) {
+    records.skip_marks = true;
     cell_list cells;
     const got header = records.next(cells);
     if (header != got::record) return header == got::end;
@@ -93,9 +94,11 @@ bool tab::import_rows(util::csv_rows& records, bool hex, const char* source) {
     // not be written: the table itself knows which.
     commit_unit unit(owner);
     const u64 before = rows();
+    const auto imported = [&] { return rows() - before; };
     const auto refused = [&] {
         (void)commit_unit::settle(owner);
-        return refuse_line(records, hex, source, rows() - before + 1);
+        refuse_line(records, hex, source, imported() + 1);
+        return util::refuse("rows imported before it: %lu\n", imported());
     };
     csv_batch batch;
     got next;
@@ -103,18 +106,22 @@ bool tab::import_rows(util::csv_rows& records, bool hex, const char* source) {
     do {
         next = records.next(cells);
         const bool is_row = next == got::record && cells.size == names.size;
-        fits = is_row && complete && batch.add(cells, types, hex);
+        const u64 taken = is_row && complete ? batch.add(cells, types, hex) : 0;
+        fits = is_row && complete && taken == cells.size;
         if (fits && batch.rows < csv_batch::most) continue;
 
         if (insert_rows(target, batch.values) < batch.rows || !unit.checkpoint(batch.rows))
             return refused();
-        if (is_row && !fits) return refused();
+        if (is_row && !fits) {
+            if (complete) refuse_cell(records, names[taken], types[taken].index(), cells[taken]);
+            return refused();
+        }
         batch.clear();
     } while (fits);
     if (!commit_unit::settle(owner)) return refused();
     if (next == got::end) return true;
-    std::printf("there is invalid data in line: %d\n", int(rows() - before + 1));
-    return false;
+    return util::refuse("there is invalid data in line: %d\nrows imported before it: %lu\n",
+                        int(imported() + 1), imported());
 }
 
 }  // namespace vor::db::disk

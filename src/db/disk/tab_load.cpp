@@ -30,10 +30,11 @@ struct loaded {
     xstring name;
     u64 cell;  // its place in every record
     bool hex;
+    u64 type;
     column_builder* built;
 
     bool add(u64 row, const xstring_view& text_of_cell) const {
-        val room;
+        cell_room room;
         xstring_view text;
         return read_cell(text_of_cell, hex, room, text) && built->add_text(row, text) == fit::taken;
     }
@@ -56,18 +57,17 @@ bool refuse_column(const loaded& column, bool big) {
 }
 
 // All records behind the header. Rows are numbered from 1.
-bool read_rows(util::csv_rows& records, u64 width, const adt::vector<loaded>& columns, bool big,
-               u64& rows) {
+bool read_rows(util::csv_rows& records, const adt::vector<loaded>& columns, bool big, u64& rows) {
     cell_list cells;
     got next;
     while ((next = records.next(cells)) == got::record) {
-        if (cells.size != width) {
-            std::printf("the column count is cant match at line %d\n", int(records.line()));
-            return false;
-        }
+        if (cells.size != records.width) return records.refuse_width(cells);
         ++rows;
         for (const loaded& column : columns) {
-            if (!column.add(rows, cells[column.cell])) return refuse_column(column, big);
+            const xstring_view& cell = cells[column.cell];
+            if (column.add(rows, cell)) continue;
+            refuse_cell(records, column.name, column.type, cell);
+            return refuse_column(column, big);
         }
     }
     return next == got::end;
@@ -100,6 +100,7 @@ bool tab::load_columns(const xstring& path, const xstring& separator, bool hex, 
     const std::lock_guard one_at_a_time(building);
     util::csv_rows records(path, separator,
                            big ? util::csv_once_size : util::csv_rows::default_block);
+    records.skip_marks = true;
     cell_list header;
     if (records.next(header) == got::error)
         return util::refuse("unable check csv/csvs when open file: %.*s\n", path);
@@ -108,14 +109,14 @@ bool tab::load_columns(const xstring& path, const xstring& separator, bool hex, 
     for (auto at = columns.begin(); at; at = columns.next(at)) {
         tab_fd& column = *at->value.second;
         contents.push_back({&column, column.builder()});
-        from.push_back({at->value.first, 0, hex && column.vi.is_string(),
+        from.push_back({at->value.first, 0, hex && column.vi.is_string(), column.type,
                         contents[contents.size - 1].built.get()});
         loaded& last = from[from.size - 1];
         if (!find_cell(header, last.name, last.cell)) return refuse_column(last, big);
     }
 
     u64 rows = 0;
-    if (!read_rows(records, header.size, from, big, rows)) return false;
+    if (!read_rows(records, from, big, rows)) return false;
     if (rows == 0) return true;  // the old rows stay
     const u64 built = build_all(contents);
     if (built < contents.size)

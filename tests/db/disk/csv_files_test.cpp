@@ -2,6 +2,8 @@
 // replace them.
 
 #include <fstream>
+#include <map>
+#include <regex>
 
 #include "db/disk/tables.h"
 #include "temp_dir.h"
@@ -12,7 +14,6 @@ namespace vor::db::disk {
 namespace {
 
 const std::string old = "1:2020-01-01,9,old";
-const std::string long_text(257, 'x');
 
 struct file_case {
     const char* name;
@@ -31,21 +32,12 @@ const file_case cases[] = {
     {"an empty text at the end of a line", "id,d,s\n1,2024-01-02,\n", old + " 2:2024-01-02,1,", "",
      "1:2024-01-02,1,", ""},
     {"empty cells", "id,d,s\n,,\n", old + " 2:0000-00-00,0,", "", "1:0000-00-00,0,", ""},
-    {"no number", "id,d,s\n12ab,2024-01-02,x\n", old, "import csv failed at the 1 line: 12ab...",
-     old, "load column named id failed!"},
     {"an empty file", "", old, "", old, "load column named d failed!"},
     {"no rows", "id,d,s\n", old, "", old, ""},
-    {"no such date", "d,id,s\n2024-01-02,1,x\n2023-02-29,2,y\n", old + " 2:2024-01-02,1,x",
-     "import csv failed at the 2 line: 2023-02-29...", old, "load column named d failed!"},
     {"a unique value twice", "id,d,s\n1,2024-01-02,x\n1,2024-01-03,y\n", old + " 2:2024-01-02,1,x",
      "import csv failed at the 2 line: 1...", old, "the column named id insert failed."},
-    {"a number out of range", "id,d,s\n1,2024-01-02,x\n4294967296,2024-01-03,y\n",
-     old + " 2:2024-01-02,1,x", "import csv failed at the 2 line: 4294967296...", old,
-     "load column named id failed!"},
-    {"a cell that is too long", "id,d,s\n1,2024-01-02," + long_text + "\n", old,
-     "import csv failed at the 1 line: 1...", old, "load column named s failed!"},
-    {"too many digits", "id,d,s\n1,2024-01-02," + long_text + long_text + "\n", old,
-     "import csvs failed at the 1 line: 1...", old, "load column named s failed!", true},
+    {"marks of other systems", "\xef\xbb\xbfid,d,s\r\n\r\n1,2024-01-02,x\r\n",
+     old + " 2:2024-01-02,1,x", "", "1:2024-01-02,1,x", ""},
     {"a missing column", "id,d\n1,2024-01-02\n", old, "import csv failed at the 1 line: 1...", old,
      "load column named s failed!"},
     {"a column twice", "id,d,id\n1,2024-01-02,2\n", old, "import csv failed at the 1 line: 1...",
@@ -54,6 +46,19 @@ const file_case cases[] = {
      "1:2024-01-02,1,x", ""},
     {"a short line", "id,d,s\n1,2024-01-02,x\n2,y\n", old,
      "the column count is cant match at line 3", old, "the column count is cant match at line 3"},
+};
+
+// The second record has a cell that is no value of its column.
+struct cell_case {
+    const char *column, *type;
+    std::string cell;
+    bool hex = false;
+};
+
+const cell_case no_values[] = {
+    {"id", "u32", "12ab"},         {"id", "u32", "4294967296"},
+    {"d", "date", "2023-02-29"},   {"s", "string08", "12345678"},
+    {"s", "string08", "6x", true}, {"s", "string08", std::string(1000, '6'), true},
 };
 
 class csv_files : public testing::Test {
@@ -73,6 +78,26 @@ protected:
         EXPECT_TRUE(insert(*table, "2020-01-02 99 next"));
     }
 
+    void import(const std::string& rows, std::string refused, bool hex) {
+        if (refused.find("import") != std::string::npos) {
+            const auto kept = std::count(rows.begin(), rows.end(), ':') - 1;
+            refused += "\nrows imported before it: " + std::to_string(kept);
+        }
+        SCOPED_TRACE("import");
+        expect(rows, refused, [&] { return table->import_csv(file, ",", hex); });
+    }
+
+    void load(const std::string& rows, const std::string& refused, bool hex) {
+        {
+            SCOPED_TRACE("load");
+            expect(rows, refused, [&] { return table->load_columns(file, ",", hex, false); });
+        }
+        SCOPED_TRACE("big load");
+        const std::regex message("load column named (.*) failed!");
+        expect(rows, std::regex_replace(refused, message, "export filed '$1' failed"),
+               [&] { return table->load_columns(file, ",", hex, true); });
+    }
+
     temp_dir dir;
     const xstring file = dir / "t.csv";
     db base;
@@ -81,24 +106,27 @@ protected:
 
 TEST_F(csv_files, give_the_same_rows_or_the_listed_refusal) {
     for (const file_case& c : cases) {
+        SCOPED_TRACE(c.name);
         std::ofstream(str(file)) << c.text;
-        {
-            SCOPED_TRACE(std::string("import: ") + c.name);
-            expect(c.imported, c.import_refused,
-                   [&] { return table->import_csv(file, ",", c.hex); });
-        }
-        {
-            SCOPED_TRACE(std::string("load: ") + c.name);
-            expect(c.loaded, c.load_refused,
-                   [&] { return table->load_columns(file, ",", c.hex, false); });
-        }
-        SCOPED_TRACE(std::string("big load: ") + c.name);
-        std::string refused = c.load_refused;
-        if (refused.rfind("load column named ", 0) == 0) {
-            refused =
-                "export filed '" + refused.substr(18, refused.find(" failed!") - 18) + "' failed";
-        }
-        expect(c.loaded, refused, [&] { return table->load_columns(file, ",", c.hex, true); });
+        import(c.imported, c.import_refused, c.hex);
+        load(c.loaded, c.load_refused, c.hex);
+    }
+}
+
+TEST_F(csv_files, name_the_cell_that_is_no_value) {
+    for (const cell_case& c : no_values) {
+        SCOPED_TRACE(c.cell);
+        std::map<std::string, std::string> cells = {{"d", "2024-01-02"}, {"id", "2"}, {"s", ""}};
+        cells[c.column] = c.cell;
+        std::ofstream(str(file)) << "id,d,s\n1,2024-01-02,\n\n"
+                                 << cells["id"] << ',' << cells["d"] << ',' << cells["s"];
+        const std::string cell = std::string("line 4, column ") + c.column + ": \"" +
+                                 c.cell.substr(0, 40) + "\" is no " + c.type + '\n';
+        import(old + " 2:2024-01-02,1,",
+               cell + (c.hex ? "import csvs" : "import csv") +
+                   " failed at the 2 line: " + cells["id"] + "...",
+               c.hex);
+        load(old, cell + "load column named " + c.column + " failed!", c.hex);
     }
 }
 

@@ -1,5 +1,5 @@
-// Backup and restore: what comes back is what was there, and a backup that can't be restored
-// changes nothing.
+// Backup and restore, and the files of single tables: what comes back is what was there, and a
+// backup that can't be restored changes nothing.
 
 #include <fstream>
 #include <iterator>
@@ -37,7 +37,7 @@ u64 files() {
 }
 
 template <class T>
-void make_filled(engine& e, const char* name, std::initializer_list<T> values) {
+void make_filled(engine& e, const char* name, const std::vector<T>& values) {
     tab* table =
         disk::make_table(*e.database, name, std::string("v ") + disk::column_type<T>::name);
     ASSERT_TRUE(table) << name;
@@ -48,38 +48,95 @@ void make_filled(engine& e, const char* name, std::initializer_list<T> values) {
     }
 }
 
+// What is largest, smallest, odd or only comes out of computing.
+template <class T>
+std::vector<T> odd_values() {
+    using limits = std::numeric_limits<T>;
+    constexpr disk::val_info type = disk::column_type<T>::info;
+    if constexpr (type.is_integer()) {
+        return {limits::min(), T(-1), 0, 100, limits::max()};
+    } else if constexpr (type.is_float()) {
+        return {T(0.1),        T(-0.0),
+                T(1e-30),      limits::infinity(),
+                limits::max(), -limits::infinity(),
+                T(1) / 3,      -limits::quiet_NaN(),
+                limits::min(), limits::denorm_min(),
+                T(16777217.5), T(12345678901234.5)};
+    } else if constexpr (type.is_string()) {
+        const std::string longest(255, 'x');
+        std::vector<T> texts = {{longest.data(), longest.size()}};
+        for (const char* text :
+             {"", " ", "a,;", "\"\\", "\xf0\x9f\x87\xa9", "\xe9\x83", "\r\t", "07", "]#"})
+            texts.push_back({text, strlen(text)});
+        texts.push_back({"a\0b", 3});
+        return texts;
+    } else if constexpr (std::is_same_v<T, vor::date>) {
+        return {{0, 0, 0}, {0, 1, 1}, {2024, 2, 29}, {9999, 12, 31}, {28277, 1, 18}};
+    } else if constexpr (std::is_same_v<T, vor::time>) {  // adding can lead past the day
+        return {{0, 0, 0}, {23, 59, 59, 5}, {25, 0, 0, 0}, {255, 59, 59, 999999999}};
+    } else {
+        return {{}, {{9999, 12, 31}, {23, 59, 59, 999999999}}, {{2024, 2, 29}}, {{65535, 1, 1}}};
+    }
+}
+
+template <class T>
+void make_filled(engine& e) {
+    make_filled<T>(e, disk::column_type<T>::name, odd_values<T>());
+}
+
+void make_all_types(engine& e) {
+#define VOR_MAKE(T, ...) make_filled<T>(e);
+    VOR_COLUMN_TYPES(VOR_MAKE)
+#undef VOR_MAKE
+}
+
 TEST(backup, brings_back_every_value) {
-    using f4 = std::numeric_limits<float>;
-    using f8 = std::numeric_limits<double>;
-    using text = disk::fs_str<8>;
     engine e;
-    make_filled<double>(e, "f8",
-                        {1e-300, 0.1, -0.0, f8::infinity(), -f8::infinity(), -f8::quiet_NaN(),
-                         f8::max(), f8::denorm_min(), 12345678901234.5});
-    make_filled<float>(e, "f4", {0.1f, f4::infinity(), f4::max(), f4::denorm_min(), 16777216.0f});
-    make_filled<i8>(e, "i1", {-128, 127});
-    make_filled<i64>(e, "i8", {std::numeric_limits<i64>::min(), -1});
-    make_filled<u64>(e, "u8", {~u64{0}});
-    make_filled<date_time>(e, "dt",
-                           {{}, {{9999, 12, 31}, {23, 59, 59, 999999999}}, {{2024, 2, 29}}});
-    // Adding to a time can lead past its day.
-    make_filled<vor::time>(e, "tm", {{23, 59, 59, 5}, {25, 0, 0, 0}, {255, 59, 59, 999999999}});
-    // The last text was cut inside a character.
-    make_filled<text>(e, "a\n]\"b",
-                      {{"", 0}, {"a\"\\\n'\0b", 7}, {"\xe9\x83\xa8\xe9\x97\xa8\xe8", 7}});
+    make_all_types(e);
+    make_filled<disk::fs_str<8>>(e, "a\n]\"b", {{"a\"\\\n'\0b", 7}});
     make_filled<u32>(e, "empty", {});
 
     const std::string before = exact_tables(*e.database);
     EXPECT_EQ(e.run("backup path = \"b.gz\""), "ok");
-    EXPECT_EQ(e.run("drop table f8"), "ok");
+    EXPECT_EQ(e.run("drop table double"), "ok");
     EXPECT_EQ(e.run("create table other (a i8())"), "ok");
-    EXPECT_EQ(e.run("delete from i8"), "ok");
+    EXPECT_EQ(e.run("delete from i64"), "ok");
     EXPECT_EQ(e.run("restore path = \"b.gz\""), "ok");
     EXPECT_EQ(exact_tables(*e.database), before);
     EXPECT_EQ(e.faults(), "");
     EXPECT_EQ(files(), 2u);  // the database and the backup
     e.reopen();
     EXPECT_EQ(exact_tables(*e.database), before);
+}
+
+TEST(files, of_single_tables_bring_back_every_value) {
+    const char* const statements[] = {
+        "save T path = \"t.sql\"",
+        "drop table T",
+        "load T path = \"t.sql\"",
+        "select * from T export as csv split by \"\\x01\" path = \"t.csv\"",
+        "select * from T export as csvs path = \"t.csvs\"",
+        "truncate table T",
+        "import T from csv split by \"\\x01\" path = \"t.csv\"",
+        "load T from csv split by \"\\x01\" path = \"t.csv\"",
+        "load T from big_csv split by \"\\x01\" path = \"t.csv\"",
+        "truncate table T",
+        "import T from csvs path = \"t.csvs\"",
+        "load T from csvs path = \"t.csvs\"",
+    };
+    engine e;
+    make_all_types(e);
+    const std::string before = exact_tables(*e.database);
+    for (const char* type : disk::type_name_t) {
+        for (const char* file : {"t.sql", "t.csv", "t.csvs"}) std::filesystem::remove(file);
+        for (const std::string statement : statements) {
+            SCOPED_TRACE(type + (": " + statement));
+            EXPECT_NE(e.run(replace(statement, "T", type)).substr(0, 7), "refused");
+            if (statement[0] == 'l' || statement[0] == 'i') {
+                ASSERT_EQ(exact_tables(*e.database), before);
+            }
+        }
+    }
 }
 
 struct member {

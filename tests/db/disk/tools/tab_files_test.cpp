@@ -61,7 +61,7 @@ TEST_F(tab_files, writes_csv) {
 }
 
 TEST_F(tab_files, imports_csv_texts) {
-    const std::string old = before;
+    const std::string old = before, one_row = "\nrows imported before it: 1\nrefused";
     const struct {
         const char* text;
         std::string told;
@@ -69,9 +69,9 @@ TEST_F(tab_files, imports_csv_texts) {
     } cases[] = {
         {"", "done", old},
         {"s;n\n\nb;4\nc;5", "done", old + " 4:4,b 5:5,c"},
-        {"n;s\n4;b\n1;c\n6;d", "import csv(str) failed at the 2 line: 1...\nrefused",
+        {"n;s\n4;b\n1;c\n6;d", "import csv(str) failed at the 2 line: 1..." + one_row,
          old + " 4:4,b"},
-        {"n;s\n4;b\n5\n6;d", "there is invalid data in line: 2\nrefused", old + " 4:4,b"},
+        {"n;s\n4;b\n5\n6;d", "there is invalid data in line: 2" + one_row, old + " 4:4,b"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.text);
@@ -80,7 +80,7 @@ TEST_F(tab_files, imports_csv_texts) {
         EXPECT_TRUE(two->undo_insert(two->rows() - 2));
     }
     EXPECT_EQ(told([&] { return two->import_csvs_from_str("n,s\n4,62\n1,63", ","); }),
-              "import csvs(str) failed at the 2 line: 1...\nrefused");
+              "import csvs(str) failed at the 2 line: 1..." + one_row);
     EXPECT_EQ(show(*two), old + " 4:4,b");
 }
 
