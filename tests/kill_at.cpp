@@ -215,6 +215,10 @@ void* __wrap_mmap(void* at, size_t n, int access, int flags, int fd, off_t from)
 
 int __real_renameat2(int a, const char* from, int b, const char* to, unsigned flags);
 int __wrap_renameat2(int a, const char* from, int b, const char* to, unsigned flags) {
+    if (flags != RENAME_EXCHANGE) {
+        if (flags && access(to, F_OK) == 0) return errno = EEXIST, -1;
+        return __wrap_rename(from, to);
+    }
     if (!can_exchange) return errno = EINVAL, -1;
     const std::lock_guard hold(one_at_a_time);
     change();
@@ -225,6 +229,8 @@ int __wrap_renameat2(int a, const char* from, int b, const char* to, unsigned fl
 
 int __real_open(const char* path, int flags, ...);
 int __wrap_open(const char* path, int flags, ...) {
+    // What a power cut leaves is told by names.
+    if ((flags & O_TMPFILE) == O_TMPFILE) return errno = EOPNOTSUPP, -1;
     va_list more;
     va_start(more, flags);
     const mode_t mode = flags & O_CREAT ? va_arg(more, mode_t) : 0;

@@ -3,6 +3,7 @@
 #include <cerrno>
 
 #include "algorithm/str.h"
+#include "util/refuse.h"
 
 namespace vor::db::disk {
 
@@ -16,37 +17,35 @@ constexpr const char* format_names[] = {"csv", "csvs", "sql"};
 
 }  // namespace
 
-row_file::~row_file() {
-    close();
+bool row_file::refuse_existing() const {
+    return util::refuse("exists %s file named %.*s\n", format_names[u8(format)], path);
 }
 
-bool row_file::open(const xstring& path, bool overwrite, bool append) {
-    const char* const name = path.data ? path.data : "";
-    const int shown = static_cast<int>(path.length);
-    // "x" refuses an existing file without a gap in which somebody else could make it.
-    file = std::fopen(name, append ? "ab" : overwrite ? "wb" : "wbx");
-    if (!file) {
-        if (errno == EEXIST)
-            std::printf("exists %s file named %.*s\n", format_names[u8(format)], shown, name);
-        else
-            std::printf("open file named %.*s failed.\n", shown, name);
-        return false;
+bool row_file::open(const xstring& name, bool overwrite, bool append) {
+    using old = util::new_file::old;
+    path = name;
+    if (!own.open(path, append ? old::goes_on : overwrite ? old::goes : old::stays)) {
+        if (errno == EEXIST) return refuse_existing();
+        const int reason = errno;
+        util::refuse("open file named %.*s failed.\n", path);
+        errno = reason;
+        return util::report_errno(path);
     }
+    file = &own;
     // Rows behind those of an earlier export begin on a new line.
-    std::fseek(file, 0, SEEK_END);
-    if (format != row_format::sql && std::ftell(file) > 0) {
+    if (format != row_format::sql && own.length() > 0) {
         has_header = true;
         between = "\n";
     }
     return true;
 }
 
-void row_file::write(const xstring_view& text) {
+bool row_file::write(const xstring_view& text) {
     buffer.append(text);
-    if (buffer.length >= write_size) flush();
+    return buffer.length < write_size || flush();
 }
 
-void row_file::write(const dataset& rows) {
+bool row_file::write(const dataset& rows) {
     if (!has_header) write_header(rows);
     has_header = true;
     for (const dataset::row& line : rows.lines) {
@@ -55,18 +54,18 @@ void row_file::write(const dataset& rows) {
             write_literals(line);
         else
             write_cells(line);
-        if (buffer.length >= write_size) flush();
+        if (buffer.length >= write_size && !flush()) return false;
     }
+    return true;
 }
 
 bool row_file::close() {
-    if (!file) return false;
-    flush();
-    failed |= std::fclose(file) != 0;
-    file = nullptr;
+    if (file != &own) return flush();
+    if (!flush() || !own.finish())
+        return errno == EEXIST ? refuse_existing() : util::report_errno(path);
     if (cut_texts)
         std::printf("note: a text holds the separator or a line feed: only csvs reads it back\n");
-    return !failed;
+    return true;
 }
 
 void row_file::write_header(const dataset& rows) {
@@ -114,9 +113,10 @@ void row_file::write_cells(const dataset::row& line) {
     between = "\n";
 }
 
-void row_file::flush() {
-    failed |= std::fwrite(buffer.data, 1, buffer.length, file) != buffer.length;
+bool row_file::flush() {
+    const bool done = file->write(buffer.data, buffer.length);
     buffer.resize(0);
+    return done;
 }
 
 // --- a whole result set ---
@@ -127,8 +127,7 @@ bool export_rows(const dataset& rows, row_format format, const xstring& argument
                  const xstring& head, const xstring& path, bool overwrite, bool append) {
     row_file file(format, argument);
     if (rows.cols() == 0 || !file.open(path, overwrite, append)) return false;
-    file.write(head);
-    file.write(rows);
+    (void)(file.write(head) && file.write(rows));
     return file.close();
 }
 

@@ -2,8 +2,6 @@
 
 #include <errno.h>
 #include <fcntl.h>
-#include <stdio.h>
-#include <string.h>
 #include <sys/file.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
@@ -130,12 +128,6 @@ file_map::~file_map() {
 
 bool file_exists(const adt::string::xstring& path) {
     return path.length && ::access(path.data, F_OK) == 0;
-}
-
-bool report_errno(const adt::string::xstring& path) {
-    const int reason = errno;
-    printf("%.*s: %s.\n", static_cast<int>(path.length), path.data, strerror(reason));
-    return false;
 }
 
 }  // namespace vor::disk_adt

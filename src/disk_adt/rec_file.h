@@ -10,6 +10,7 @@
 
 #include "adt/types.h"
 #include "adt/xstring.h"
+#include "util/refuse.h"
 
 namespace vor::disk_adt {
 
@@ -73,7 +74,6 @@ public:
 
 bool file_exists(const adt::string::xstring& path);
 
-// Prints the path and what errno says about it. Always false, so that a caller can return it.
-bool report_errno(const adt::string::xstring& path);
+using util::report_errno;
 
 }  // namespace vor::disk_adt

@@ -8,24 +8,19 @@
 #pragma once
 
 #include "adt/xstring.h"
+#include "util/new_file.h"
 
 namespace vor::pk {
 
 struct gz_h {
     static constexpr u8 fhcrc = 2, fextra = 4, fname = 8, fcomment = 16;
-
-    u8 flags = 0;
-    u32 time = 0;
-    adt::string::xstring name;
-    adt::string::xstring comment;
 };
 
-// Compresses the file into path + ".gz", which must not exist yet. False: nothing is left of it.
-[[nodiscard]] bool gzip_pk_file(const adt::string::xstring& path);
+// Writes the content as one member of that name. False: to has failed.
+[[nodiscard]] bool gzip_pk_file(const adt::string::xstring_view& content,
+                                const adt::string::xstring& name, util::new_file& to);
 
-// Decompresses the first member of a file into a new one: the name from the header, which may not
-// lead out of the working directory, else the path without its last three characters. header.name
-// tells which. False, after a message: nothing is left of it, and no other file was touched.
-[[nodiscard]] bool gzip_uk_file(const adt::string::xstring& path, gz_h& header);
+// Appends the content of a file's first member to another one. False after a message.
+[[nodiscard]] bool gzip_uk_file(const adt::string::xstring& path, util::new_file& to);
 
 }  // namespace vor::pk

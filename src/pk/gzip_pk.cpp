@@ -2,7 +2,6 @@
 // then the cheapest of the three block types is written.
 
 #include <algorithm>
-#include <cstdio>
 #include <cstring>
 #include <ctime>
 #include <memory>
@@ -11,11 +10,12 @@
 #include "pk/deflate_tables.h"
 #include "pk/dict_buffer.h"
 #include "pk/gzip.h"
-#include "pk/new_file.h"
 
 namespace vor::pk {
 
 using adt::string::xstring;
+using adt::string::xstring_view;
+using util::new_file;
 
 namespace {
 
@@ -287,15 +287,13 @@ void append(std::vector<char>& out, const T& number) {
     out.insert(out.end(), bytes, bytes + sizeof number);
 }
 
-void write_header(const xstring& path, std::vector<char>& out) {
+void write_header(const xstring& name, std::vector<char>& out) {
     static constexpr char comment[] = "pk by qel g.";
     const u8 start[4] = {0x1F, 0x8B, 8, gz_h::fname | gz_h::fcomment | gz_h::fhcrc};
     append(out, start);
     append(out, static_cast<u32>(std::time(nullptr)));
     append(out, u16{0x0300});  // no extra flags; Unix
-    const void* slash = memrchr(path.data, '/', path.length);
-    const char* name = slash ? static_cast<const char*>(slash) + 1 : path.data;
-    out.insert(out.end(), name, static_cast<const char*>(path.data) + path.length + 1);
+    out.insert(out.end(), name.data, name.data + name.length + 1);
     out.insert(out.end(), comment, comment + sizeof comment);
     append(out, static_cast<u16>(~crc_of(~0u, out.data(), out.size())));
 }
@@ -306,41 +304,29 @@ bool flush(bit_writer& out, new_file& packed) {
     return written;
 }
 
-bool pack(FILE* source, const xstring& path, new_file& packed) {
+}  // namespace
+
+bool gzip_pk_file(const xstring_view& content, const xstring& name, new_file& to) {
     const auto dictionary = std::make_unique<dict_buffer_v3>();
     std::vector<minfo> records;
     bit_writer out;
-    write_header(path, out.bytes);
+    write_header(name, out.bytes);
     u32 crc = ~0u;
-    u64 total = 0;
-    for (bool last = false; !last;) {
+    u64 done = 0;
+    do {
         char* piece = dictionary->next_piece();
-        const u32 length = static_cast<u32>(std::fread(piece, 1, piece_length, source));
-        const int next = std::getc(source);
-        if (std::ferror(source)) return false;
-        last = next == EOF;
-        if (!last) std::ungetc(next, source);
+        const u32 length = static_cast<u32>(std::min<u64>(piece_length, content.length - done));
+        if (length) std::memcpy(piece, content.data + done, length);
+        done += length;
         crc = crc_of(crc, piece, length);
-        total += length;
         dictionary->records(length, records);
-        write_piece(piece, length, records, last, out);
-        if (!flush(out, packed)) return false;
-    }
+        write_piece(piece, length, records, done == content.length, out);
+        if (!flush(out, to)) return false;
+    } while (done < content.length);
     out.fill_byte();
     append(out.bytes, ~crc);
-    append(out.bytes, static_cast<u32>(total));
-    return flush(out, packed) && packed.close();
-}
-
-}  // namespace
-
-bool gzip_pk_file(const xstring& path) {
-    const std::unique_ptr<FILE, int (*)(FILE*)> source(
-        path.length ? std::fopen(path.data, "rb") : nullptr, std::fclose);
-    new_file packed;
-    if (!source || !packed.create(path + ".gz") || !pack(source.get(), path, packed)) return false;
-    packed.keep();
-    return true;
+    append(out.bytes, static_cast<u32>(done));
+    return flush(out, to);
 }
 
 }  // namespace vor::pk

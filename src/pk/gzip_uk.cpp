@@ -8,12 +8,13 @@
 
 #include "pk/deflate_tables.h"
 #include "pk/gzip.h"
-#include "pk/new_file.h"
 #include "util/read_file.h"
+#include "util/refuse.h"
 
 namespace vor::pk {
 
 using adt::string::xstring;
+using util::new_file;
 
 namespace {
 
@@ -229,31 +230,29 @@ struct decoder {
     }
 };
 
-bool read_text(FILE* file, xstring& out) {
+bool skip_text(FILE* file) {
     int byte;
     while ((byte = std::getc(file)) > 0) {
-        const char c = static_cast<char>(byte);
-        out.append(&c, 1);
     }
     return byte == 0;
 }
 
-bool uk_gz_h(FILE* file, gz_h& out) {
+bool uk_gz_h(FILE* file) {
     u8 head[10];
     if (std::fread(head, 1, sizeof head, file) != sizeof head) return false;
     if (head[0] != 0x1F || head[1] != 0x8B || head[2] != 8) return false;
-    out.flags = head[3];
-    std::memcpy(&out.time, head + 4, sizeof out.time);
-    if (out.flags & gz_h::fextra) {
+    const u8 flags = head[3];
+    if (flags & gz_h::fextra) {
         const int low = std::getc(file), high = std::getc(file);
         if (high < 0 || std::fseek(file, low | high << 8, SEEK_CUR) != 0) return false;
     }
-    if (out.flags & gz_h::fname && !read_text(file, out.name)) return false;
-    if (out.flags & gz_h::fcomment && !read_text(file, out.comment)) return false;
-    return !(out.flags & gz_h::fhcrc) || std::fseek(file, 2, SEEK_CUR) == 0;
+    if (flags & gz_h::fname && !skip_text(file)) return false;
+    if (flags & gz_h::fcomment && !skip_text(file)) return false;
+    return !(flags & gz_h::fhcrc) || std::fseek(file, 2, SEEK_CUR) == 0;
 }
 
 bool unpack(FILE* source, new_file& to) {
+    const u64 before = to.length();
     bit_reader in(source);
     output out(to);
     decoder blocks{in, out, {}, {}};
@@ -262,45 +261,24 @@ bool unpack(FILE* source, new_file& to) {
     if (!out.flush()) return false;
     in.to_byte();
     const u32 crc = in.uk_n(32), length = in.uk_n(32);
-    if (static_cast<u32>(to.length()) != length) {
-        std::printf("size = %d is error\n", static_cast<int>(to.length()));
+    if (static_cast<u32>(to.length() - before) != length) {
+        std::printf("size = %d is error\n", static_cast<int>(to.length() - before));
         return false;
     }
-    if (~out.crc != crc) {
-        std::printf("crc = %04X is error\n", ~out.crc);
-        return false;
-    }
-    return to.close();
-}
-
-// Where the content goes; false when it may not go there.
-bool choose_name(const xstring& path, gz_h& header) {
-    if (header.flags & gz_h::fname) return is_plain_name(header.name);
-    header.name = xstring(path.data, path.length - 3);
-    return true;
+    if (~out.crc == crc) return true;
+    std::printf("crc = %04X is error\n", ~out.crc);
+    return false;
 }
 
 }  // namespace
 
-bool gzip_uk_file(const xstring& path, gz_h& header) {
+bool gzip_uk_file(const xstring& path, new_file& to) {
     const std::unique_ptr<FILE, int (*)(FILE*)> source(fdopen(util::open_to_read(path), "rb"),
                                                        std::fclose);
-    if (!source) {
-        std::printf("open file '%.*s' failed\n", static_cast<int>(path.length), path.data);
-        return false;
-    }
-    new_file content;
-    header = {};
+    if (!source) return util::refuse("open file '%.*s' failed\n", path);
     if (path.length <= 3) return fail("gzip unpk failed");
-    if (!uk_gz_h(source.get(), header)) return fail("read file '' failed");  // it names no content
-    if (!choose_name(path, header)) return fail("gzip unpk failed");
-    if (!content.create(header.name)) {
-        std::printf("exists file %.*s\n", static_cast<int>(header.name.length), header.name.data);
-        return fail("gzip unpk failed");
-    }
-    if (!unpack(source.get(), content)) return fail("gzip unpk failed");
-    content.keep();
-    return true;
+    if (!uk_gz_h(source.get())) return fail("read file '' failed");  // it names no content
+    return unpack(source.get(), to) || fail("gzip unpk failed");
 }
 
 }  // namespace vor::pk

@@ -8,7 +8,7 @@
 #pragma once
 
 #include "adt/vector.h"
-#include "pk/new_file.h"
+#include "util/new_file.h"
 
 namespace vor::pk {
 
@@ -16,25 +16,29 @@ class tar_v1 {
 public:
     struct fi {
         adt::string::xstring name;
-        u64 size = 0;
+        adt::string::xstring_view content;
     };
 
-    // Makes an empty archive. Never replaces a file.
-    [[nodiscard]] bool create(const adt::string::xstring& path);
+    // Writes an archive to an empty file.
+    explicit tar_v1(util::new_file& to) : file(to) {}
 
-    // Appends a file under the path as it is given, which holds at most 255 bytes.
-    [[nodiscard]] bool app(const adt::string::xstring& path);
+    // Begins a member, whose name holds at most 255 bytes: all that is written to the file until
+    // the next one is its content.
+    [[nodiscard]] bool app(const adt::string::xstring& name);
 
-    // The archive is whole and stays. Without it, it goes with this object.
+    // Without it, the archive lacks its last member.
     [[nodiscard]] bool finish();
 
 private:
-    new_file archive;
+    bool end_member();
+
+    util::new_file& file;
+    u64 content = 0;  // where the last member's begins; 0: there is none
     u32 members = 0;
 };
 
-// Recreates the members of an archive in the working directory. False, after a message: none of
-// them is there. Members whose names lead elsewhere, or to a file that exists, are such a failure.
-[[nodiscard]] bool tar_uk(const adt::string::xstring& path, adt::vector<tar_v1::fi>& members);
+// The members of an archive that lies in memory, and must stay there. False for anything else.
+[[nodiscard]] bool tar_uk(const adt::string::xstring_view& archive,
+                          adt::vector<tar_v1::fi>& members);
 
 }  // namespace vor::pk

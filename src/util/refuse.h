@@ -2,7 +2,9 @@
 
 #pragma once
 
+#include <cerrno>
 #include <cstdio>
+#include <cstring>
 #include <tuple>
 
 #include "adt/xstring.h"
@@ -34,6 +36,11 @@ bool refuse(const char* format, const Args&... args) {
     std::apply([&](auto... parts) { std::printf(format, parts...); },
                std::tuple_cat(message::part(args)...));
     return false;
+}
+
+// Prints the path and what errno says about it.
+inline bool report_errno(const adt::string::xstring& path) {
+    return refuse("%.*s: %s.\n", path, std::strerror(errno));
 }
 
 }  // namespace vor::util

@@ -30,7 +30,8 @@
 
 namespace vor::util {
 class csv_rows;
-}
+class new_file;
+}  // namespace vor::util
 
 namespace vor::db::disk {
 
@@ -170,6 +171,8 @@ public:
     bool load_columns(const xstring& path, const xstring& separator, bool hex, bool big);
     // The statements that make this table again, under the given name.
     bool save_as_sql(const xstring& path, const xstring& table_name, bool overwrite) const;
+    // Into a file that the caller finishes, and which tells errno when it failed.
+    bool save_as_sql(util::new_file& to, const xstring& table_name) const;
 
     // ---- For programs of one's own: tools/tab.cpp
 
@@ -213,6 +216,7 @@ private:
     bool import_rows(util::csv_rows& records, bool hex, const char* source);
     bool import_column(const xstring& column, auto give);
     bool save_rows(row_file& file) const;  // all of them, and closes it
+    bool write_script(row_file& file, const xstring& table_name) const;
 
     void open_columns(const catalogue& slots);
     void keep_in_step();

@@ -4,6 +4,7 @@
 #include "db/disk/tab_fd.h"
 #include "db/row_file.h"
 #include "disk_adt/node_store.h"
+#include "util/refuse.h"
 
 namespace vor::db::disk {
 
@@ -22,6 +23,17 @@ xstring name_to_save(const tab& table, const xstring& column) {
 }  // namespace
 
 bool tab::save_as_sql(const xstring& path, const xstring& table_name, bool overwrite) const {
+    row_file file(row_format::sql, table_name);
+    return file.open(path, overwrite, false) && write_script(file, table_name);
+}
+
+bool tab::save_as_sql(util::new_file& to, const xstring& table_name) const {
+    row_file file(row_format::sql, table_name);
+    file.open(to);
+    return write_script(file, table_name);
+}
+
+bool tab::write_script(row_file& file, const xstring& table_name) const {
     if (!is_open() || columns.count == 0) return false;
     xstring head = "create table " + normal_name(table_name) + " (";
     for (auto at = columns.begin(); at; at = columns.next(at)) {
@@ -33,25 +45,26 @@ bool tab::save_as_sql(const xstring& path, const xstring& table_name, bool overw
     }
     head.append(");");
 
-    row_file file(row_format::sql, table_name);
-    if (!file.open(path, overwrite, false)) return false;
-    file.write(head);
+    (void)file.write(head);  // closing the file tells
     return save_rows(file);
 }
 
 bool tab::save_rows(row_file& file) const {
+    bool room = true;
     const u64 damage_before = disk_adt::node_store::damage_met();
     u64 written = 0;
     id_list ids;
-    while (find_range_id(op_type::range, val(written + 1), val(written + chunk), ids)) {
+    while (room && find_range_id(op_type::range, val(written + 1), val(written + chunk), ids)) {
         dataset some;
-        if (!select_all_from_id(ids, some)) return false;
+        if (!select_all_from_id(ids, some)) break;
         for (xstring& column : some.names) column = name_to_save(*this, column);
-        file.write(some);
+        room = file.write(some);
         written += ids.size;
         ids.size = 0;
     }
-    return file.close() && written == rows() && disk_adt::node_store::damage_met() == damage_before;
+    if (room && (written != rows() || disk_adt::node_store::damage_met() != damage_before))
+        return util::refuse("the table %.*s can't be read whole.\n", tab_name);
+    return file.close();
 }
 
 }  // namespace vor::db::disk

@@ -5,12 +5,8 @@
 // places, and a load moves the tables over. Until that moment the database stays as it is, whatever
 // fails.
 
-#include <unistd.h>
-
-#include <cstdio>
 #include <mutex>
 
-#include "adt/find.h"
 #include "algorithm/str.h"
 #include "db/disk/column_files.h"
 #include "db/disk/commit_unit.h"
@@ -25,53 +21,37 @@ namespace vor::db::sql {
 
 namespace {
 
-// The scripts in a backup, as files of the working directory for as long as this lives.
-class unpacked {
-public:
-    explicit unpacked(const xstring& backup) {
-        pk::gz_h header;
-        if (!pk::gzip_uk_file(backup, header)) return;
-        good = pk::tar_uk(header.name, files);
-        ::unlink(header.name.data);
-        if (!good) files.size = 0;  // none of them is ours
-    }
-    ~unpacked() {
-        for (const pk::tar_v1::fi& file : files) ::unlink(file.name.data);
-    }
-    unpacked(const unpacked&) = delete;
-    unpacked& operator=(const unpacked&) = delete;
-
-    bool good = false;
-    adt::vector<pk::tar_v1::fi> files;
-};
-
-// A script's file is called after its table: the name in hexadecimal, "_" and more.
-bool read_table_name(const xstring& file, xstring& table) {
-    const char* end =
-        file.length ? static_cast<const char*>(std::memchr(file.data, '_', file.length)) : nullptr;
-    if (!end) {
-        std::puts("tar file not include valid table files.");
-        return false;
-    }
-    const xstring_view digits(file.data, u64(end - file.data));
+// A script is called after its table: the name in hexadecimal, "_" and more.
+bool read_table_name(const xstring& script, xstring& table) {
+    const i64 end = algorithm::str::find_first(script, "_");
+    if (end < 0) return util::refuse("tar file not include valid table files.\n");
+    const xstring_view digits(script.data, u64(end));
     table.resize(digits.length / 2);
-    if (algorithm::str::hex_to_raw(table.data, digits)) return true;
-    std::puts("tar file not include valid table's name.");
-    return false;
+    return algorithm::str::hex_to_raw(table.data, digits) ||
+           util::refuse("tar file not include valid table's name.\n");
 }
 
 // Nothing has to survive a kill here, so one unit holds all that a script does.
-bool run_script(disk::db& database, const xstring& file) {
+template <class Run>
+bool run_script(disk::db& database, Run run) {
     disk::commit_unit unit(database);
     sql engine(database, sql::after_failure::stop);
-    return engine.exec_from_path(file) && unit.commit();
+    return run(engine) && unit.commit();
 }
 
-bool make_tables(disk::db& database, const adt::vector<pk::tar_v1::fi>& files) {
-    for (const pk::tar_v1::fi& file : files) {
+// The unpacked backup stands in a file without a name, on the database's disk.
+bool make_tables(disk::db& database, const xstring& backup) {
+    util::new_file archive;
+    if (!archive.open_unnamed(database.path())) return util::report_errno(database.path());
+    if (!pk::gzip_uk_file(backup, archive))
+        return archive.is_whole() ? false : util::report_errno(database.path());
+    adt::vector<pk::tar_v1::fi> scripts;
+    if (!pk::tar_uk(archive.content(), scripts)) return util::refuse("load info from tar failed\n");
+    for (const pk::tar_v1::fi& script : scripts) {
         xstring table;
-        if (!read_table_name(file.name, table)) return false;
-        if (!run_script(database, file.name))
+        if (!read_table_name(script.name, table)) return false;
+        if (!run_script(database,
+                        [&](sql& engine) { return engine.exec_from_str(script.content); }))
             return util::refuse("exec create from table '%.*s' failed.\n", table);
     }
     return true;
@@ -105,12 +85,9 @@ bool make_beside(disk::db& database, Make make, Take take) {
 bool eval_restore(sql& engine, const node& statement, dataset&) {
     disk::db& database = engine.database;
     const xstring backup = file_clause(statement).path;
-    const auto make = [&](disk::db& fresh) {
-        const unpacked scripts(backup);
-        return scripts.good && make_tables(fresh, scripts.files);
-    };
-    return make_beside(database, make,
-                       [&](disk::db& fresh) { return database.exchange_with(fresh); });
+    return make_beside(
+        database, [&](disk::db& fresh) { return make_tables(fresh, backup); },
+        [&](disk::db& fresh) { return database.exchange_with(fresh); });
 }
 
 // The script says itself which tables it makes; it sees no others.
@@ -122,7 +99,10 @@ bool eval_load(sql& engine, const node& statement, dataset&) {
         return util::refuse("the table's named '%.*s' is too long!\n", name);
     const xstring script = file_clause(statement).path;
     return make_beside(
-        database, [&](disk::db& fresh) { return run_script(fresh, script); },
+        database,
+        [&](disk::db& fresh) {
+            return run_script(fresh, [&](sql& engine) { return engine.exec_from_path(script); });
+        },
         [&](disk::db& fresh) { return database.take_tables(fresh); });
 }
 

@@ -5,7 +5,7 @@
 #include <fstream>
 
 #include "disk_adt/rec_file.h"
-#include "pk/new_file.h"
+#include "util/new_file.h"
 #include "util/read_file.h"
 
 namespace vor {
@@ -105,11 +105,9 @@ bool file_write_cacher::append(std::span<const std::string> some) const {
 bool file_write_cacher::store_alone(const std::string& record) {
     const auto name = [this] { return name_of(path, "_" + std::to_string(next)); };
     while (disk_adt::file_exists(name())) ++next;
-    pk::new_file file;
-    if (!file.create(name()) || !file.write(record.data(), record.size()) || !file.close())
-        return false;
-    file.keep();
-    return true;
+    util::new_file file;
+    return file.open(name(), util::new_file::old::stays) &&
+           file.write(record.data(), record.size()) && file.finish(false);
 }
 
 // ---- reader

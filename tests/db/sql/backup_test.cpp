@@ -145,15 +145,13 @@ struct member {
 };
 
 void make_backup(const std::vector<member>& members) {
-    pk::tar_v1 archive;
-    ASSERT_TRUE(archive.create("b"));
-    for (const member& m : members) {
-        std::ofstream(m.name) << m.script;
-        ASSERT_TRUE(archive.app(m.name));
-        std::filesystem::remove(m.name);
-    }
-    ASSERT_TRUE(archive.finish() && pk::gzip_pk_file("b"));
-    std::filesystem::remove("b");
+    util::new_file content, file;
+    ASSERT_TRUE(content.open_unnamed(".") && file.open("b.gz", util::new_file::old::goes));
+    pk::tar_v1 archive(content);
+    for (const member& m : members)
+        ASSERT_TRUE(archive.app(m.name) && content.write(m.script, strlen(m.script)));
+    ASSERT_TRUE(archive.finish() && pk::gzip_pk_file(content.content(), "b", file) &&
+                file.finish());
 }
 
 TEST(backup, that_fails_half_way_changes_nothing) {

@@ -62,7 +62,7 @@ TEST(damage, fails_a_backup_and_the_older_one_stays) {
     testing::internal::CaptureStdout();
     e.open();
     testing::internal::GetCapturedStdout();
-    EXPECT_EQ(e.run("backup path += \"b.gz\""), "refused \"table t is empty.\"");
+    EXPECT_EQ(e.run("backup path += \"b.gz\""), "refused \"the table t can't be read whole.\"");
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator("."), {}), 2);
     EXPECT_EQ(e.run("restore path = \"b.gz\""), "ok");
     EXPECT_EQ(e.run("rows_of t"), "rows: 7");

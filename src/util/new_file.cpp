@@ -1,0 +1,197 @@
+#include "util/new_file.h"
+
+#include <fcntl.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cerrno>
+#include <climits>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <utility>
+
+namespace vor::util {
+
+using adt::string::xstring;
+using adt::string::xstring_view;
+
+namespace {
+
+constexpr mode_t access_rights = 0666;  // the process's umask takes some away
+
+// Calls use with one name after the other until it isn't told that there is such a file.
+template <class Use>
+bool with_free_name(const xstring& directory, xstring& name, Use use) {
+    static std::atomic<u32> count;
+    do {
+        char last[64];
+        std::snprintf(last, sizeof last, "/.new-%d-%u", int(::getpid()), count++);
+        name = directory + last;
+        if (use(name.data)) return true;
+    } while (errno == EEXIST);
+    name = {};
+    return false;
+}
+
+xstring directory_of(const xstring& path) {
+    const void* slash = ::memrchr(path.data, '/', path.length);
+    if (!slash) return ".";
+    return {path.data, u64(static_cast<const char*>(slash) - path.data) + 1};
+}
+
+// Where a link leads, for a file that is there.
+xstring without_links(const xstring& path) {
+    char* real = ::realpath(path.data, nullptr);
+    xstring found = real ? xstring(real) : path;
+    std::free(real);
+    return found;
+}
+
+// /dev/stdout may lead to a regular file, in which the process's other output stands.
+bool is_output(const struct stat& file) {
+    struct stat output;
+    return ::fstat(STDOUT_FILENO, &output) == 0 && output.st_dev == file.st_dev &&
+           output.st_ino == file.st_ino;
+}
+
+void take_over(const struct stat& old, int fd) {
+    struct stat fresh;
+    if (::fstat(fd, &fresh) == 0 && (fresh.st_uid != old.st_uid || fresh.st_gid != old.st_gid))
+        (void)!::fchown(fd, old.st_uid, old.st_gid);
+    (void)::fchmod(fd, old.st_mode & 07777);
+}
+
+bool sync_directory(const xstring& path) {
+    const int fd = ::open(path.data, O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (fd < 0) return true;  // it may be closed to readers
+    const bool done = ::fsync(fd) == 0 || errno == EINVAL;
+    ::close(fd);
+    return done;
+}
+
+}  // namespace
+
+new_file::~new_file() {
+    if (map) ::munmap(map, mapped);
+    if (fd >= 0) ::close(fd);
+    if (temporary.length) ::unlink(temporary.data);
+}
+
+bool new_file::fail() {
+    if (!reason) reason = errno;
+    errno = reason;
+    return false;
+}
+
+bool new_file::is_whole() const {
+    if (reason) errno = reason;
+    return !reason;
+}
+
+bool new_file::open(const xstring& path, old existing) {
+    if (path.length == 0) return errno = ENOENT, fail();
+    struct stat now;
+    const bool there = ::stat(path.data, &now) == 0;
+    if (existing == old::stays && (there || ::lstat(path.data, &now) == 0))
+        return errno = EEXIST, fail();
+    if (existing == old::goes_on || (there && (!S_ISREG(now.st_mode) || is_output(now)))) {
+        fd = ::open(path.data, O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, access_rights);
+        if (fd < 0) return fail();
+        end = there && S_ISREG(now.st_mode) ? u64(now.st_size) : 0;
+        return true;
+    }
+    // Only the directory is asked when a file is replaced; its own rights count, too.
+    if (there && ::access(path.data, W_OK) != 0) return fail();
+    place = there ? without_links(path) : path;
+    replaces = existing == old::goes;
+    if (!open_beside(directory_of(place))) return false;
+    if (there) take_over(now, fd);
+    return true;
+}
+
+bool new_file::open_unnamed(const xstring& where) {
+    if (!open_beside(where)) return false;
+    if (temporary.length) ::unlink(temporary.data);
+    temporary = {};
+    return true;
+}
+
+bool new_file::open_beside(const xstring& where) {
+    directory = where;
+    // Without /proc it could never be given a name.
+    if (::access("/proc/self/fd", X_OK) == 0)
+        fd = ::open(where.data, O_TMPFILE | O_RDWR | O_CLOEXEC, access_rights);
+    if (fd >= 0) return true;
+    return with_free_name(where, temporary,
+                          [&](const char* name) {
+                              fd = ::open(name, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC,
+                                          access_rights);
+                              return fd >= 0;
+                          }) ||
+           fail();
+}
+
+bool new_file::write(const void* from, u64 n) {
+    const char* bytes = static_cast<const char*>(from);
+    while (n > 0) {
+        const ssize_t done = ::write(fd, bytes, n);
+        if (done < 0 && errno == EINTR) continue;
+        if (done < 0) return fail();
+        bytes += done;
+        end += u64(done);
+        n -= u64(done);
+    }
+    return is_whole();
+}
+
+bool new_file::overwrite(u64 at, const void* from, u64 n) {
+    const char* bytes = static_cast<const char*>(from);
+    while (n > 0) {
+        const ssize_t done = ::pwrite(fd, bytes, n, static_cast<off_t>(at));
+        if (done < 0 && errno == EINTR) continue;
+        if (done < 0) return fail();
+        bytes += done;
+        at += u64(done);
+        n -= u64(done);
+    }
+    return is_whole();
+}
+
+xstring_view new_file::content() {
+    if (map) ::munmap(std::exchange(map, nullptr), mapped);
+    mapped = end;
+    void* const at = end ? ::mmap(nullptr, end, PROT_READ, MAP_SHARED, fd, 0) : MAP_FAILED;
+    if (at == MAP_FAILED) return {};
+    map = at;
+    return {static_cast<const char*>(at), end};
+}
+
+bool new_file::finish(bool synced) {
+    if (!is_whole()) return false;
+    if (synced && ::fsync(fd) != 0 && errno != EINVAL) return fail();  // EINVAL: a device or a pipe
+    if (place.length && !take_name()) return fail();
+    if (::close(std::exchange(fd, -1)) != 0) return fail();
+    return !synced || place.length == 0 || sync_directory(directory) || fail();
+}
+
+bool new_file::take_name() {
+    const auto link_as = [&](const char* name) {
+        char self[64];
+        std::snprintf(self, sizeof self, "/proc/self/fd/%d", fd);
+        return ::linkat(AT_FDCWD, self, AT_FDCWD, name, AT_SYMLINK_FOLLOW) == 0;
+    };
+    if (!replaces && temporary.length == 0) return link_as(place.data);
+    if (temporary.length == 0 && !with_free_name(directory, temporary, link_as)) return false;
+    // Some file systems know no renaming without replacing, but links; some know no links.
+    bool done = ::renameat2(AT_FDCWD, temporary.data, AT_FDCWD, place.data,
+                            replaces ? 0 : RENAME_NOREPLACE) == 0;
+    if (done) temporary = {};
+    if (!done && !replaces && errno == EINVAL)
+        done = ::link(temporary.data, place.data) == 0;  // the other name goes with this object
+    return done;
+}
+
+}  // namespace vor::util

@@ -1,0 +1,108 @@
+#include "util/new_file.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include <cerrno>
+#include <fstream>
+#include <iterator>
+#include <thread>
+
+#include "temp_dir.h"
+
+namespace vor::util {
+namespace {
+
+namespace fs = std::filesystem;
+using old = new_file::old;
+
+struct in_temp_dir : testing::Test {
+    const temp_dir dir;
+    const fs::path before = fs::current_path();
+    in_temp_dir() { fs::current_path(dir.path); }
+    ~in_temp_dir() override { fs::current_path(before); }
+};
+using a_new_file = in_temp_dir;
+
+std::string content(const char* name) {
+    std::ifstream file(name);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+u64 files() {
+    return u64(std::distance(fs::directory_iterator("."), {}));
+}
+
+TEST_F(a_new_file, has_its_name_when_it_is_whole) {
+    std::ofstream("there") << "before";
+    {
+        new_file given_up, replaces;
+        ASSERT_TRUE(given_up.open("new", old::stays) && given_up.write("x", 1));
+        ASSERT_TRUE(replaces.open("there", old::goes) && replaces.write("x", 1));
+        EXPECT_FALSE(new_file().open("there", old::stays));
+        EXPECT_EQ(errno, EEXIST);
+    }
+    EXPECT_EQ(files(), 1u);
+    EXPECT_EQ(content("there"), "before");
+
+    new_file first, second, third;
+    ASSERT_TRUE(first.open("new", old::stays) && first.write("1", 1));
+    ASSERT_TRUE(second.open("new", old::stays) && second.write("2", 1));
+    ASSERT_TRUE(third.open("new", old::goes) && third.write("34", 2) && third.overwrite(0, "x", 1));
+    EXPECT_TRUE(first.finish());
+    EXPECT_FALSE(second.finish());
+    EXPECT_EQ(errno, EEXIST);
+    EXPECT_EQ(content("new"), "1");
+    EXPECT_TRUE(third.finish());
+    EXPECT_EQ(content("new"), "x4");
+    EXPECT_EQ(files(), 2u);
+}
+
+TEST_F(a_new_file, keeps_links_and_rights_of_the_one_it_replaces) {
+    std::ofstream("real") << "before";
+    ASSERT_EQ(::chmod("real", 0600), 0);
+    fs::create_symlink("real", "link");
+    new_file file;
+    ASSERT_TRUE(file.open("link", old::goes) && file.write("x", 1) && file.finish());
+    EXPECT_TRUE(fs::is_symlink("link"));
+    EXPECT_EQ(content("real"), "x");
+    EXPECT_EQ(fs::status("real").permissions(), fs::perms(0600));
+}
+
+TEST_F(a_new_file, is_appended_or_written_to_a_device_at_once) {
+    new_file more;
+    std::ofstream("there") << "before";
+    ASSERT_TRUE(more.open("there", old::goes_on));
+    EXPECT_EQ(more.length(), 6u);
+    ASSERT_TRUE(more.write("x", 1) && more.finish());
+    EXPECT_EQ(content("there"), "beforex");
+
+    new_file full;
+    ASSERT_TRUE(full.open("/dev/full", old::goes));
+    EXPECT_FALSE(full.write("x", 1));
+    errno = 0;
+    EXPECT_FALSE(full.finish());
+    EXPECT_EQ(errno, ENOSPC);
+    EXPECT_TRUE(fs::is_character_file("/dev/full"));
+}
+
+// Each writes the whole file; whoever comes last wins, and nothing is mixed.
+TEST_F(a_new_file, of_many_threads) {
+    std::vector<std::thread> writers;
+    for (char c = 'a'; c < 'i'; ++c)
+        writers.emplace_back([c] {
+            const std::string text(10000, c);
+            for (int i = 0; i < 20; ++i) {
+                new_file file;
+                EXPECT_TRUE(file.open("new", old::goes) && file.write(text.data(), text.size()) &&
+                            file.finish(false));
+            }
+        });
+    for (std::thread& writer : writers) writer.join();
+    const std::string now = content("new");
+    EXPECT_EQ(now, std::string(10000, now[0]));
+    EXPECT_EQ(files(), 1u);
+}
+
+}  // namespace
+}  // namespace vor::util
