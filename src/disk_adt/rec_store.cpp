@@ -66,22 +66,19 @@ bool rec_store::open(bool create) {
     } else if (!undo_log::recover(name, record_len)) {
         return false;
     }
+    // Ours only when it is all known: memory may run out on the way, and close() would write.
+    rec_file opened;
     const auto mode = create ? rec_file::mode::empty : rec_file::mode::existing;
-    if (!file.open(name, mode)) return report_errno(name);
-
-    if (file.length() < head_len && !file.write(0, &fresh_head, head_len)) return abandon();
-    if (file.read(0, &file_head, head_len) != head_len) return abandon();
-    if (!log.create(name)) return abandon();
+    if (!opened.open(name, mode) ||
+        (opened.length() < head_len && !opened.write(0, &fresh_head, head_len)) ||
+        opened.read(0, &file_head, head_len) != head_len || !log.create(name))
+        return report_errno(name);
     // What is left of a record that was cut short will be overwritten by the next one.
-    now = then = {file_head, (file.length() - head_len) / record_len * record_len};
-    blocks.resize((now.end + block_len - 1) / block_len);
+    const u64 end = (opened.length() - head_len) / record_len * record_len;
+    blocks.resize((end + block_len - 1) / block_len);
+    now = then = {file_head, end};
+    file = std::move(opened);
     return true;
-}
-
-bool rec_store::abandon() {
-    report_errno(name);
-    close();
-    return false;
 }
 
 void rec_store::close() {

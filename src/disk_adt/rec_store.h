@@ -141,7 +141,6 @@ private:
         return blocks[b].frame + in_block;
     }
 
-    bool abandon();
     bool load(u64 b);
     void release(u64 r);
     void mark_changed(u64 b);

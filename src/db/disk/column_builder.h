@@ -1,8 +1,8 @@
 // Makes the whole content of a column anew: gathers its values, then writes the row tree and the
 // index in one pass each.
 //
-// The new files stand beside the old ones, under the names column.dt.new, .us.new, .ix.new and
-// .iu.new. Whoever builds puts them in place when all columns of the table are whole.
+// The new files stand beside the old ones, under the same names with ".new" behind them. Whoever
+// builds puts them in place when all columns of the table are whole.
 
 #pragma once
 

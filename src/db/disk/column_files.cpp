@@ -26,7 +26,7 @@ constexpr const char* suffixes[] = {".dt", ".dt.undo.log", ".iu", ".iu.undo.log"
 
 // Free slots before records: a kill in between leaves an empty stack beside the old tree, never an
 // old stack beside the new one.
-constexpr const char* built_suffixes[] = {".us", ".dt", ".iu", ".ix"};
+constexpr const char* built_suffixes[] = {".us", ".dt", ".iu", ".ix", ".ih"};
 
 constexpr const char* aside = ".will_delete";
 constexpr const char* fresh = ".new";

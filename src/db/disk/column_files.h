@@ -7,7 +7,7 @@
 //
 // Two more endings come and go:
 //   .will_delete   the files of a column that is being replaced
-//   .new           (.dt .us .ix .iu) a column built beside the live one, not yet put in place
+//   .new           (.dt .us .ix .iu .ih) a column built beside the live one, not yet put in place
 
 #pragma once
 

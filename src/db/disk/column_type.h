@@ -29,13 +29,13 @@ bool tab_column_ops<T>::from(tab_fd& fd, disk_adt::journal& log, const fd_opt& o
 
 template <class T>
 std::unique_ptr<column_builder> tab_column_ops<T>::build(const adt::string::xstring& path,
-                                                         bool allow_repeat) {
-    return std::make_unique<field_builder<T>>(path, allow_repeat);
+                                                         const fd_opt& opt) {
+    return std::make_unique<field_builder<T>>(path, opt);
 }
 
 template <class T>
 tab_fd::stores tab_column_ops<T>::stores(tab_fd& fd) {
-    return {&column_of<T>(fd).store(), column_of<T>(fd).by_value().store()};
+    return {&column_of<T>(fd).store(), &column_of<T>(fd).by_value()};
 }
 
 template <class T>

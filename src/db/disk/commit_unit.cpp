@@ -31,7 +31,7 @@ struct commit_unit::work {
     void join(tab_fd& column) {
         if (column.unit == this) return;
         const auto [rows_of, idx] = column.files();
-        for (disk_adt::node_store* store : {rows_of, idx}) {
+        for (disk_adt::node_store* store : {rows_of, idx->store()}) {
             if (!store) continue;
             stores.push_back(store);
             store->begin_op();
@@ -48,7 +48,10 @@ struct commit_unit::work {
     // The trees find their roots in the stores; the last ids are known nowhere else. This runs when
     // memory has run out, too, so it asks for none.
     void restore() {
-        for (const member& m : members) m.column->field->last_id = m.last_id;
+        for (const member& m : members) {
+            m.column->field->last_id = m.last_id;
+            m.column->files().idx->rows_taken_back();
+        }
         leave();
     }
 

@@ -18,6 +18,7 @@
 #include "db/disk/row_order.h"
 #include "db/disk/row_positions.h"
 #include "db/disk/tab_fd.h"
+#include "db/disk/uidx_h.h"
 #include "db/val.h"
 #include "disk_adt/tree_reads.h"
 #include "util/settings.h"
@@ -37,8 +38,7 @@ public:
     // missing, they are made anew from the others. Null after a message.
     static std::unique_ptr<field> open(disk_adt::journal& log, const adt::string::xstring& column,
                                        const fd_opt& opt, u16 cache_level);
-    field(std::unique_ptr<disk_adt::node_store> store, std::unique_ptr<index<T>> idx,
-          const fd_opt& opt, u16 cache_level);
+    field(std::unique_ptr<disk_adt::node_store> store, const fd_opt& opt, u16 cache_level);
 
     u64 size() const { return rows.size(); }
     disk_adt::node_store& store() const { return rows.store(); }
@@ -147,6 +147,7 @@ private:
     }  // 0 on an empty column
     void erase_from_index(const entry& row);
     bool erase(const entry& row);
+    bool open_index(disk_adt::journal& log, const adt::string::xstring& column, u16 cache_level);
     bool repair();
     adt::string::xstring column_path() const;
     bool replace(field_builder<T>& content);
@@ -158,37 +159,44 @@ private:
 template <class T>
 std::unique_ptr<field<T>> field<T>::open(disk_adt::journal& log, const adt::string::xstring& column,
                                          const fd_opt& opt, u16 cache_level) {
-    if (column_type<T>::info.is_integer() && !opt.allow_repeat &&
-        (opt.range_full || opt.range_ate_f)) {
-        std::printf("the column %s asks for a direct-mapped index, which is not supported.\n",
-                    column.data);
-        return nullptr;
-    }
-
-    std::unique_ptr<index<T>> idx;
-    if (opt.allow_repeat) {
-        idx = idx_t<T, false>::open(log, column, cache_level);
-    } else {
-        idx = idx_t<T, true>::open(log, column, cache_level);
-    }
-    auto store = disk_adt::node_store::open_store(log, column + ".dt", column + ".us",
-                                                  disk_adt::row_tree<T>::rec_len);
-    if (!idx || !store) return nullptr;
-
-    auto opened = std::make_unique<field>(std::move(store), std::move(idx), opt, cache_level);
-    if (!opened->repair()) {
+    const auto lost = [&] {
         std::printf("the column %s has lost a file that can't be made anew.\n", column.data);
         return nullptr;
-    }
+    };
+    // Such an index is made from the rows: what is left of lost ones would be gone, too.
+    if (is_direct_mapped<T>(opt) && !disk_adt::file_exists(column + ".dt") &&
+        disk_adt::file_exists(column + ".ih"))
+        return lost();
+    auto store = disk_adt::node_store::open_store(log, column + ".dt", column + ".us",
+                                                  disk_adt::row_tree<T>::rec_len);
+    if (!store) return nullptr;
+    auto opened = std::make_unique<field>(std::move(store), opt, cache_level);
+    if (!opened->open_index(log, column, cache_level)) return nullptr;
+    if (!opened->repair()) return lost();
     return opened;
 }
 
 template <class T>
-field<T>::field(std::unique_ptr<disk_adt::node_store> store, std::unique_ptr<index<T>> idx,
-                const fd_opt& opt, u16 cache_level)
-    : rows(std::move(store), cache_level), idx(std::move(idx)) {
-    allow_repeat = opt.allow_repeat;
+field<T>::field(std::unique_ptr<disk_adt::node_store> store, const fd_opt& opt, u16 cache_level)
+    : type_fd(opt), rows(std::move(store), cache_level) {
     last_id = newest_id();
+}
+
+template <class T>
+bool field<T>::open_index(disk_adt::journal& log, const adt::string::xstring& column,
+                          u16 cache_level) {
+    if constexpr (column_type<T>::info.is_integer()) {
+        if (is_direct_mapped<T>(*this)) {
+            idx = std::make_unique<uidx_h<T>>(column, *this, rows);
+            return true;
+        }
+    }
+    if (allow_repeat) {
+        idx = idx_t<T, false>::open(log, column, cache_level);
+    } else {
+        idx = idx_t<T, true>::open(log, column, cache_level);
+    }
+    return idx != nullptr;
 }
 
 // Its row file's name without ".dt".

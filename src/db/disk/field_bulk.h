@@ -18,8 +18,8 @@ class field_builder : public column_builder {
 public:
     using entry = field_sv<T>;
 
-    field_builder(const adt::string::xstring& column, bool allow_repeat)
-        : column(column), allow_repeat(allow_repeat), earlier(column + ".dt.new") {}
+    field_builder(const adt::string::xstring& column, const fd_opt& opt)
+        : column(column), opt(opt), earlier(column + ".dt.new") {}
     ~field_builder() override {
         if (whole) column_files::remove_new(column);
     }
@@ -64,7 +64,7 @@ private:
     bool write() {
         disk_adt::balanced_writer rows(column + ".dt.new", column + ".us.new", count(),
                                        disk_adt::layout_of<entry>(true));
-        idx_builder<T> idx(column + ".ix.new", column + ".iu.new", !allow_repeat);
+        idx_builder<T> idx(column, opt);
         const auto take = [&](const adt::vector<entry>& some) {
             for (const entry& row : some) {
                 if (!rows.put(row) || !idx.add(row)) return false;
@@ -81,7 +81,7 @@ private:
     }
 
     const adt::string::xstring column;
-    const bool allow_repeat;
+    const fd_opt opt;
     adt::vector<entry> latest;
     disk_adt::spool earlier;  // whole blocks
     bool sound = true;
@@ -90,7 +90,7 @@ private:
 
 template <class T>
 bool field<T>::import_from(const adt::string::xstring& path) {
-    field_builder<T> content(column_path(), allow_repeat);
+    field_builder<T> content(column_path(), *this);
     value_file<T> values(path);
     for (entry row = {1, {}}; values.next(row.value); ++row.row_id) content.add(row);
     return values.is_whole() && replace(content);
@@ -104,7 +104,7 @@ bool field<T>::import_from(std::FILE* stream) {
     }
     std::sort(all.begin(), all.end(), adt::key_less<entry>);
 
-    field_builder<T> content(column_path(), allow_repeat);
+    field_builder<T> content(column_path(), *this);
     for (u64 i = 0; i < all.size; ++i) {
         if (i && all[i].row_id == all[i - 1].row_id) return false;
         content.add(all[i]);
@@ -121,7 +121,7 @@ bool field<T>::replace(field_builder<T>& content) {
         !built.sync_all())
         return false;
     content.keep();
-    const bool replaced = disk_adt::swap_in(store()) && disk_adt::swap_in(*idx->store());
+    const bool replaced = disk_adt::swap_in(store()) && idx->swap_in();
     reload();
     return replaced;
 }
@@ -133,7 +133,7 @@ bool field<T>::repair() {
     const bool no_index = !idx->select_min(any);
     if (no_index == (size() == 0)) return true;
     return try_build([&] {
-        field_builder<T> content(column_path(), allow_repeat);
+        field_builder<T> content(column_path(), *this);
         if (no_index) {
             disk_adt::tree_cursor at(rows);
             for (at.seek_rank(0); at.entry(); at.next()) {
@@ -147,8 +147,10 @@ bool field<T>::repair() {
             std::sort(all.begin(), all.end(), adt::key_less<entry>);
             for (const entry& row : all) content.add(row);
         }
-        const bool all_read = !store().has_failed() && !idx->store()->has_failed();
-        return all_read && replace(content);
+        const auto all_read = [](const disk_adt::node_store* from) {
+            return !from || !from->has_failed();
+        };
+        return all_read(&store()) && all_read(idx->store()) && replace(content);
     });
 }
 

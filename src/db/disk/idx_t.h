@@ -5,72 +5,22 @@
 
 #pragma once
 
-#include <cstdio>
 #include <memory>
-#include <new>
 
+#include "db/disk/idx_builder.h"
 #include "db/disk/idx_reads.h"
 #include "db/disk/value_file.h"
 #include "disk_adt/avl_t.h"
-#include "disk_adt/bulk_build.h"
-#include "disk_adt/entry_sorter.h"
-#include "util/settings.h"
 
 namespace vor::db::disk {
-
-// Makes the two files of an index anew, beside those in use, from entries in any order.
-template <class T>
-class idx_builder {
-public:
-    idx_builder(const adt::string::xstring& data_path, const adt::string::xstring& free_path,
-                bool unique)
-        : data_path(data_path),
-          free_path(free_path),
-          unique(unique),
-          entries(util::external_sort_count, data_path) {}
-
-    [[nodiscard]] bool add(const field_sv<T>& e) { return entries.add({e}); }
-    u64 count() const { return entries.count(); }
-
-    // False when a unique index would hold a value twice, or the disk failed. No file is left then.
-    [[nodiscard]] bool build() {
-        disk_adt::balanced_writer writer(data_path, free_path, entries.count(),
-                                         disk_adt::layout_of<field_sv<T>>(false));
-        mem::idx_rsv<T> last, e;
-        for (u64 i = 0; i < entries.count(); ++i, last = e) {
-            if (!entries.next(e)) return false;
-            if (unique && i && adt::order<T>::cmp(last.value, e.value) == 0) return false;
-            if (!writer.put(e)) return false;
-        }
-        return writer.finish();
-    }
-
-private:
-    const adt::string::xstring data_path;
-    const adt::string::xstring free_path;
-    const bool unique;
-    disk_adt::entry_sorter<mem::idx_rsv<T>> entries;
-};
-
-// What a build answers, or false after a message when memory runs out.
-template <class builder>
-bool try_build(builder build) {
-    try {
-        return build();
-    } catch (const std::bad_alloc&) {
-        std::puts("mtr_import failed with bad_alloc exception.");
-        return false;
-    }
-}
 
 // Replaces the content of an open index by what fill(idx_builder) -> bool adds. Without any, or on
 // false, the old one stays.
 template <class T, class filler>
 bool refill_index(disk_adt::node_store& store, bool unique, filler fill) {
-    const adt::string::xstring data_path = store.data_path() + ".new";
-    const adt::string::xstring free_path = store.free_path() + ".new";
+    const adt::string::xstring& path = store.data_path();
     return try_build([&] {
-        idx_builder<T> content(data_path, free_path, unique);
+        idx_builder<T> content({path.data, path.length - 3}, {.allow_repeat = !unique});
         if (!fill(content)) return false;
         if (content.count() == 0) return true;
         return content.build() && disk_adt::swap_in(store);
@@ -96,7 +46,12 @@ public:
 
     bool is_unique() const override { return unique; }
     void cache(float ratio) override { entries.cache(ratio); }
+
     disk_adt::node_store* store() override { return &entries.store(); }
+    bool swap_in() override { return disk_adt::swap_in(entries.store()); }
+    void follow_files(const adt::string::xstring& column) override {
+        entries.store().follow_files(column + ".ix", column + ".iu");
+    }
 
     bool insert(const entry& e) override { return entries.insert({e}); }
     bool delete_eq(const entry& e) override { return entries.erase({e}); }

@@ -8,14 +8,14 @@
 
 #include "adt/vector.h"
 #include "adt/xstring.h"
+#include "db/disk/index_files.h"
 #include "db/disk/op_type.h"
 #include "db/types.h"
 #include "disk_adt/entry_sorter.h"
 
 namespace vor::disk_adt {
-class node_store;
 class row_set;
-}  // namespace vor::disk_adt
+}
 
 namespace vor::db {
 
@@ -29,15 +29,13 @@ struct bounds {
 };
 
 template <class T>
-class index {
+class index : public disk::index_files {
 public:
     using entry = field_sv<T>;
     using entries_t = adt::vector<entry>;
     using ids_t = adt::vector<u64>;
 
     static constexpr u64 no_limit = ~u64{0};
-
-    virtual ~index() = default;
 
     // The first `limit` entries within the bounds, or the last ones if from_end; or their row ids
     // alone. out is empty on entry, and still is when an allocation throws.
@@ -73,9 +71,6 @@ public:
     // content stays then.
     virtual bool recreate(const entries_t& rows) = 0;
     virtual bool import_from(const adt::string::xstring& path) = 0;
-
-    // What a commit unit has to end together with the column's rows; null when there is none.
-    virtual disk_adt::node_store* store() = 0;
 
     // What a code of op_type.h selects by value, into an entries_t or an ids_t. k is the operand of
     // those that count. Answers whether anything was found; out is empty when not.

@@ -19,7 +19,7 @@ bool tab::install(adt::vector<content>& contents, u64 last_id) {
     for (const content& c : contents) {
         tab_fd& column = *c.column;
         const auto [rows, idx] = column.files();
-        if (!disk_adt::swap_in(*rows) || !disk_adt::swap_in(*idx)) {
+        if (!disk_adt::swap_in(*rows) || !idx->swap_in()) {
             change.leave_to_repair();
             return false;
         }

@@ -12,7 +12,7 @@ template <class T>
 struct tab_column_ops {
     static bool from(tab_fd& fd, disk_adt::journal& log, const fd_opt& opt, u16 cache_level);
     static std::unique_ptr<column_builder> build(const adt::string::xstring& path,
-                                                 bool allow_repeat);
+                                                 const fd_opt& opt);
     static tab_fd::stores stores(tab_fd& fd);
     static void reload(tab_fd& fd);
     static u64 size(tab_fd& fd);

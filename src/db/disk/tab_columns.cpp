@@ -22,8 +22,8 @@ const val& default_of(u8 type_index) {
     return defaults[type_index];
 }
 
-std::unique_ptr<column_builder> builder_at(const xstring& path, val_info type, bool repeat) {
-    return tab_tables::build_fd_fn_t[type.index()](path, repeat);
+std::unique_ptr<column_builder> builder_at(const xstring& path, val_info type, const fd_opt& opt) {
+    return tab_tables::build_fd_fn_t[type.index()](path, opt);
 }
 
 }  // namespace
@@ -59,7 +59,7 @@ bool tab::add_column(const xstring& column, val_info type, const fd_opt& opt) {
     if (!can_add(column, type)) return false;
     const xstring path = path_of_column(column);
     column_files::remove(path);  // of an interrupted add, perhaps of another type
-    const auto built = builder_at(path, type, opt.allow_repeat);
+    const auto built = builder_at(path, type, opt);
     return fill(*built, type, opt.allow_repeat) && add_built(column, {type, opt}, *built, now_id());
 }
 
@@ -71,13 +71,13 @@ bool tab::add_column(const xstring& column, val_info type, const dataset& from, 
 
     const xstring path = path_of_column(column);
     column_files::remove(path);
-    const auto built = builder_at(path, type, true);
+    const fd_opt opt{.allow_repeat = true, .allow_inc = true, .allow_null = true, .max = 0};
+    const auto built = builder_at(path, type, opt);
     for (u64 i = 0; i < from.rows(); ++i) {
         val cell;
         if (val_to_column(from.at(i, from_column), type, cell) != fit::taken) return false;
         if (!built->add(columns.count ? ids[i] : i + 1, cell)) return false;
     }
-    const fd_opt opt{.allow_repeat = true, .allow_inc = true, .allow_null = true, .max = 0};
     const u64 last_id = columns.count ? now_id() : from.rows();
     return built->build() && add_built(column, {type, opt}, *built, last_id);
 }
@@ -107,7 +107,7 @@ bool tab::alter_fd(const xstring& column, val_info type, const fd_opt& opt) {
     if (!settle()) return false;
     const xstring path = path_of_column(column);
     column_files::remove_aside(path);
-    const auto built = builder_at(path, type, opt.allow_repeat);
+    const auto built = builder_at(path, type, opt);
     if (!fill(*built, type, opt.allow_repeat)) return false;
 
     const column_def def{type, opt};
@@ -149,7 +149,7 @@ bool tab::rename_fd(const xstring& from, const xstring& to) {
     }
     const auto [rows, idx] = column.files();
     rows->follow_files(path + ".dt", path + ".us");
-    idx->follow_files(path + ".ix", path + ".iu");
+    idx->follow_files(path);
     column.path = path;
     columns.insert_or_assign(to) = std::move(columns.find(from)->value.second);
     columns.erase(from);

@@ -8,12 +8,13 @@ namespace vor::db::disk {
 bool tab_fd::open(u64 type_index, disk_adt::journal& log, const fd_opt& opt, u16 cache_level) {
     if (!tab_tables::from_fd_fn_t[type_index](*this, log, opt, cache_level)) return false;
     const auto [rows, idx] = files();
-    for (disk_adt::node_store* store : {rows, idx}) store->used_under(lock);
+    for (disk_adt::node_store* store : {rows, idx->store()})
+        if (store) store->used_under(lock);
     return true;
 }
 
 std::unique_ptr<column_builder> tab_fd::builder() const {
-    return tab_tables::build_fd_fn_t[type](path, field->allow_repeat);
+    return tab_tables::build_fd_fn_t[type](path, *field);
 }
 
 tab_fd::stores tab_fd::files() {

@@ -11,6 +11,7 @@
 #include "db/dataset.h"
 #include "db/disk/column_builder.h"
 #include "db/disk/fd_opt.h"
+#include "db/disk/index_files.h"
 #include "db/disk/op_type.h"
 #include "db/disk/row_order.h"
 #include "db/types.h"
@@ -31,15 +32,15 @@ struct cells_at {
     val& operator[](u64 row) const { return first[row * step]; }
 };
 
-// A column without its value type. field<T> (field.h) is the rest of it.
-class type_fd {
+// A column without its value type, with all that was declared of it. field<T> (field.h) is the
+// rest.
+class type_fd : public fd_opt {
 public:
+    explicit type_fd(const fd_opt& opt) : fd_opt(opt) {}
     virtual ~type_fd() = default;  // writes back and closes the column's files
 
     // Loads top levels of both trees: ratio of those that the cache level allows.
     virtual void cache(float ratio) = 0;
-
-    bool allow_repeat = false;
 
     // The greatest row id handed out: the next row gets last_id + 1. In memory only; opening the
     // column sets it to the greatest row id present.
@@ -64,7 +65,7 @@ struct tab_fd {
 
     struct stores {
         disk_adt::node_store* rows;
-        disk_adt::node_store* idx;
+        index_files* idx;
     };
 
     bool open(u64 type_index, disk_adt::journal& log, const fd_opt& opt, u16 cache_level);

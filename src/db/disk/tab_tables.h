@@ -38,10 +38,10 @@ struct tab_tables {
 
     // A new content for a column of this type, beside the files at path (see column_builder.h).
     static const table<std::unique_ptr<column_builder>(const adt::string::xstring& path,
-                                                       bool allow_repeat)>
+                                                       const fd_opt& opt)>
         build_fd_fn_t;
 
-    // Its files: the row tree's and the index's.
+    // What holds its files: the row tree's and the index's.
     static const table<tab_fd::stores(tab_fd& fd)> stores_fd_fn_t;
 
     // To be called after the stores got other files: warms the trees and sets last_id to the

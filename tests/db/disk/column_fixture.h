@@ -16,12 +16,10 @@ struct test_column {
     temp_dir dir;
     std::unique_ptr<disk_adt::journal> log;
     std::unique_ptr<field<T>> col;
-    fd_opt opt;
+    const fd_opt opt;
 
-    explicit test_column(bool allow_repeat) {
-        opt.allow_repeat = allow_repeat;
-        open();
-    }
+    explicit test_column(bool allow_repeat) : test_column(fd_opt{.allow_repeat = allow_repeat}) {}
+    explicit test_column(const fd_opt& opt) : opt(opt) { open(); }
 
     // Again, when it is open.
     void open() {

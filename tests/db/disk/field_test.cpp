@@ -87,9 +87,6 @@ TEST(field, goes_on_after_it_was_cleared) {
 
 TEST(field, refuses_what_it_cannot_open) {
     test_column<i32> col(false);
-    fd_opt opt;
-    opt.range_full = true;
-    EXPECT_FALSE(field<i32>::open(*col.log, col.dir / "d", opt, 20));
     EXPECT_FALSE(field<i32>::open(*col.log, col.dir / "missing/d", {}, 20));
 }
 

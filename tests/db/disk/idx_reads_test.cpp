@@ -1,4 +1,5 @@
 #include "db/disk/idx_t.h"
+#include "db/disk/uidx_h.h"
 
 #include <gtest/gtest.h>
 
@@ -41,12 +42,10 @@ std::string text_of(const typename index<T>::entries_t& entries) {
 }
 
 // Every selection against one that looks at all entries.
-template <class T, bool unique>
-void select_everything(u16 level) {
-    disk_adt::tree_files files;
-    auto idx = open_index<T, unique>(files, level);
+template <class T>
+void select_everything(index<T>& idx) {
     rows<T> all;
-    std::mt19937 random(level + 1);
+    std::mt19937 random(1);
     for (u64 row = 1; row <= 40; ++row) {
         const field_sv<T> e = {row, nth<T>(2 + random() % 15)};
         if (idx.insert(e)) all.push_back(e);
@@ -139,8 +138,20 @@ TYPED_TEST_SUITE(idx_reads_of, some_types);
 TYPED_TEST(idx_reads_of, equal_a_look_at_all_entries) {
     for (u16 level : {0, 2, 20}) {
         SCOPED_TRACE(level);
-        select_everything<TypeParam, true>(level);
-        select_everything<TypeParam, false>(level);
+        disk_adt::tree_files files, others;
+        auto unique = open_index<TypeParam, true>(files, level);
+        select_everything<TypeParam>(unique);
+        auto repeating = open_index<TypeParam, false>(others, level);
+        select_everything<TypeParam>(repeating);
+    }
+    if constexpr (std::is_integral_v<TypeParam>) {
+        disk_adt::tree_files files;
+        const disk_adt::row_tree<TypeParam> no_rows(
+            files.open(disk_adt::row_tree<TypeParam>::rec_len), 20);
+        const fd_opt opt{
+            .range_full = true, .min = u64(nth<TypeParam>(2)), .max = u64(nth<TypeParam>(17))};
+        uidx_h<TypeParam> mapped(files.dir / "c", opt, no_rows);
+        select_everything<TypeParam>(mapped);
     }
 }
 

@@ -127,15 +127,20 @@ class statement_kill : public testing::Test {
 protected:
     ~statement_kill() override { util::write_cache_count = cache; }
 
-    void SetUp() override {
+    void SetUp() override { make("a i32! b i32 c string08"); }
+
+    // The database that every case begins with. columns: of t.
+    void make(const char* columns) {
+        fs::remove_all(dir.path + "/made");
         db base(dir / "made");
-        tab* t = make_table(base, "t", "a i32! b i32 c string08");
+        tab* t = make_table(base, "t", columns);
         for (const char* row : {"1 1 a", "2 2 b", "3 3 c", "4 4 d", "5 5 e"}) {
             ASSERT_TRUE(insert(*t, row));
         }
         ASSERT_TRUE(insert(*make_table(base, "u", "a i32"), "1"));
         base.close();
         const std::string made = dir.path + "/made/";
+        files.clear();
         for (const auto& entry : fs::recursive_directory_iterator(made)) {
             if (!entry.is_regular_file()) continue;
             std::string bytes(entry.file_size(), 0);
@@ -271,6 +276,12 @@ TEST_F(statement_kill, rows) {
 TEST_F(statement_kill, rows_with_a_flush) {
     util::write_cache_count = 0;
     kill_everywhere(row_changes);
+}
+
+TEST_F(statement_kill, rows_with_a_direct_mapped_index) {
+    make("a i32# b i32 c string08");
+    kill_everywhere(row_changes);
+    fill_the_disk_everywhere(row_changes);
 }
 
 TEST_F(statement_kill, without_memory) {

@@ -37,14 +37,17 @@ inline adt::vector<xstring> words(const std::string& line) {
     return out;
 }
 
-// "a i32 b string08!" adds the columns a and b; "!" makes one unique.
+// "a i32 b string08! c u8#" adds the columns a, b and c; "!" makes one unique, "#" gives it a
+// direct-mapped index for the values from 0 to 99, too.
 inline bool add_columns(tab& table, const std::string& columns) {
     const adt::vector<xstring> parts = words(columns);
     for (u64 i = 0; i + 1 < parts.size; i += 2) {
         std::string type = str(parts[i + 1]);
-        const bool unique = type.back() == '!';
-        if (unique) type.pop_back();
-        if (!table.add_column(parts[i], type_named(type), {.allow_repeat = !unique})) return false;
+        const char kind = type.back();
+        fd_opt opt{.allow_repeat = kind != '!' && kind != '#'};
+        if (kind == '#') opt.range_full = true, opt.max = 100;
+        if (!opt.allow_repeat) type.pop_back();
+        if (!table.add_column(parts[i], type_named(type), opt)) return false;
     }
     return true;
 }

@@ -1,0 +1,83 @@
+// Makes the files of a column's index anew, beside those in use, from entries in any order.
+
+#pragma once
+
+#include <cstdio>
+#include <new>
+
+#include "db/disk/slot_file.h"
+#include "db/types.h"
+#include "disk_adt/bulk_build.h"
+#include "disk_adt/entry_sorter.h"
+#include "util/settings.h"
+
+namespace vor::db::disk {
+
+// What a build answers, or false after a message when memory runs out.
+template <class builder>
+bool try_build(builder build) {
+    try {
+        return build();
+    } catch (const std::bad_alloc&) {
+        std::puts("mtr_import failed with bad_alloc exception.");
+        return false;
+    }
+}
+
+// Whether the column has a direct-mapped index (uidx_h.h) in place of a tree.
+template <class T>
+bool is_direct_mapped(const fd_opt& opt) {
+    return column_type<T>::info.is_integer() && !opt.allow_repeat &&
+           (opt.range_full || opt.range_ate_f);
+}
+
+template <class T>
+class idx_builder {
+public:
+    // column: what the names of its files begin with.
+    idx_builder(const adt::string::xstring& column, const fd_opt& opt)
+        : column(column), opt(opt), entries(util::external_sort_count, column + ".ix.new") {}
+
+    [[nodiscard]] bool add(const field_sv<T>& e) { return entries.add({e}); }
+    u64 count() const { return entries.count(); }
+
+    // False when a unique index would hold a value twice, a direct-mapped one has no place for one,
+    // or the disk failed. No file is left then.
+    [[nodiscard]] bool build() {
+        if constexpr (column_type<T>::info.is_integer()) {
+            if (is_direct_mapped<T>(opt)) return build_slots();
+        }
+        disk_adt::balanced_writer tree(column + ".ix.new", column + ".iu.new", entries.count(),
+                                       disk_adt::layout_of<field_sv<T>>(false));
+        return each([&](const auto& e) { return tree.put(e); }) && tree.finish();
+    }
+
+private:
+    bool build_slots() {
+        const slot_range<T> range(opt);
+        slot_writer slots(column + ".ih.new");
+        const auto put = [&](const field_sv<T>& e) {
+            const u64 n = range.distance(e.value);
+            return range.has(e.value) && slots.put(n, range.taken(n, e.row_id));
+        };
+        return each(put) && slots.finish();
+    }
+
+    template <class taker>
+    bool each(taker put) {
+        mem::idx_rsv<T> last, e;
+        for (u64 i = 0; i < entries.count(); ++i, last = e) {
+            if (!entries.next(e)) return false;
+            if (!opt.allow_repeat && i && adt::order<T>::cmp(last.value, e.value) == 0)
+                return false;
+            if (!put(e)) return false;
+        }
+        return true;
+    }
+
+    const adt::string::xstring column;
+    const fd_opt opt;
+    disk_adt::entry_sorter<mem::idx_rsv<T>> entries;
+};
+
+}  // namespace vor::db::disk

@@ -1,0 +1,178 @@
+// The direct-mapped index of a unique integer column: finds a row by looking into the slot of its
+// value (slot_file.h). The column takes the values from its min to below its max.
+//
+// Changes go straight into the file, outside the journal. So it counts for nothing when the column
+// is opened or a statement was taken back: the next use makes it anew from the rows. Should that
+// fail, the rows themselves are searched, and the index takes no changes until it succeeds.
+
+#pragma once
+
+#include <algorithm>
+#include <cstdio>
+
+#include "db/disk/idx_builder.h"
+#include "db/disk/index.h"
+#include "disk_adt/tree_reads.h"
+
+namespace vor::db::disk {
+
+template <class T>
+class uidx_h : public index<T> {
+public:
+    using typename index<T>::entry;
+    using typename index<T>::entries_t;
+    using typename index<T>::ids_t;
+    using row_tree = disk_adt::row_tree<T>;
+
+    // column: what the names of its files begin with. rows: its own, which outlive the index.
+    uidx_h(const adt::string::xstring& column, const fd_opt& opt, const row_tree& rows)
+        : column(column), opt(opt), range(opt), rows(rows) {}
+
+    bool is_unique() const override { return true; }
+    void cache(float) override {}
+
+    void entries(const bounds<T>& within, u64 limit, bool from_end, entries_t& out) const override {
+        entries_t found;
+        if (!refresh() || !search_slots(within, limit, from_end, found))
+            search_rows(within, limit, from_end, found);
+        out.swap(found);
+    }
+    void entries(const bounds<T>& within, u64 limit, bool from_end, ids_t& out) const override {
+        entries_t found;
+        entries(within, limit, from_end, found);
+        out.reserve_exact(found.size);
+        for (const entry& e : found) out.push_back(e.row_id);
+    }
+
+    bool insert(const entry& e) override {
+        return range.has(e.value) && refresh() && !row_of(e.value) && put(e);
+    }
+    bool delete_eq(const entry& e) override {
+        return range.has(e.value) && refresh() && row_of(e.value) && take_out(e.value);
+    }
+    bool update_eq(const entry& old, const entry& new_) override {
+        if (!range.has(old.value) || !range.has(new_.value) || !refresh()) return false;
+        if (!row_of(old.value) || (old.value != new_.value && row_of(new_.value))) return false;
+        return take_out(old.value) && put(new_);
+    }
+
+    bool update_rows(const disk_adt::row_set&, typename index<T>::sorter&) override {
+        return false;
+    }
+    // Many rows go: the others are quicker to write.
+    bool delete_rows(const disk_adt::row_set&) override {
+        current = false;
+        return true;
+    }
+    bool clear() override { return refresh() && slots.clear(); }
+
+    // It holds what the rows do, and nothing else.
+    bool recreate(const entries_t&) override { return false; }
+    bool import_from(const adt::string::xstring&) override { return false; }
+
+    disk_adt::node_store* store() override { return nullptr; }
+    void rows_taken_back() override { current = false; }
+    [[nodiscard]] bool swap_in() override { return take_new(); }
+    void follow_files(const adt::string::xstring& name) override { column = name; }
+
+private:
+    adt::string::xstring path() const { return column + ".ih"; }
+
+    u64 row_of(const T& v) const { return slots.row_at(range.distance(v)); }
+    bool put(const entry& e) {
+        const u64 n = range.distance(e.value);
+        return write(n, range.taken(n, e.row_id));
+    }
+    bool take_out(const T& v) { return write(range.distance(v), range.emptied()); }
+    bool write(u64 n, const value_slot& slot) {
+        current = slots.write(n, slot);
+        return current;
+    }
+
+    // ---- Keeping up with the rows
+
+    // Whether the file is what the rows say: now, if not before.
+    bool refresh() const {
+        if (!current && !try_build([&] { return make_anew(); }))
+            std::printf("%s: can't be made from the rows.\n", path().data);
+        return current;
+    }
+
+    bool make_anew() const {
+        const u64 damage_before = disk_adt::node_store::damage_met();
+        idx_builder<T> content(column, opt);
+        const auto add = [&](const entry& e) { return content.add(e); };
+        return each_row(add) && disk_adt::node_store::damage_met() == damage_before &&
+               content.build() && take_new();
+    }
+
+    bool take_new() const {
+        current = std::rename((path() + ".new").data, path().data) == 0 && slots.open(path());
+        return current;
+    }
+
+    template <class taker>
+    bool each_row(taker take) const {
+        entry e;
+        disk_adt::tree_cursor at(rows);
+        for (at.seek_first(); at.entry(); at.next()) {
+            disk_adt::get_entry(at.entry(), e);
+            if (!take(e)) return false;
+        }
+        return true;
+    }
+
+    // ---- Searching
+
+    // False when there are so many slots for each row that searching the rows is faster.
+    bool search_slots(const bounds<T>& within, u64 limit, bool from_end, entries_t& found) const {
+        u64 first = 0;
+        u64 end = slots.end();
+        const auto place = [&](const T& v) { return std::min(range.distance(v), slots.end()); };
+        if (within.lo && *within.lo >= range.min) first = place(*within.lo) + within.above_lo;
+        if (within.hi && *within.hi < range.min) return true;
+        if (within.hi) end = std::min(place(*within.hi) + !within.below_hi, end);
+        if (first >= end) return true;
+        if ((end - first) / 64 > rows.size()) return false;
+
+        adt::vector<value_slot> block;
+        block.resize(std::min<u64>(end - first, 4096));
+        while (first < end && found.size < limit) {
+            const u64 n = std::min(end - first, block.size);
+            const u64 start = from_end ? end - n : first;
+            slots.read(start, block.data, n);
+            for (u64 i = 0; i < n && found.size < limit; ++i) {
+                const u64 at = from_end ? n - 1 - i : i;
+                if (block[at].row_id) found.push_back({block[at].row_id, range.value(start + at)});
+            }
+            from_end ? end -= n : first += n;
+        }
+        if (from_end) std::reverse(found.begin(), found.end());
+        return true;
+    }
+
+    void search_rows(const bounds<T>& within, u64 limit, bool from_end, entries_t& found) const {
+        each_row([&](const entry& e) {
+            const bool above =
+                !within.lo || e.value > *within.lo || (e.value == *within.lo && !within.above_lo);
+            const bool below =
+                !within.hi || e.value < *within.hi || (e.value == *within.hi && !within.below_hi);
+            if (above && below) found.push_back(e);
+            return true;
+        });
+        std::sort(found.begin(), found.end(),
+                  [](const entry& a, const entry& b) { return a.value < b.value; });
+        if (found.size <= limit) return;
+        if (from_end) std::copy(found.end() - limit, found.end(), found.begin());
+        found.size = limit;
+    }
+
+    adt::string::xstring column;
+    const fd_opt opt;
+    const slot_range<T> range;
+    const row_tree& rows;
+    mutable slot_file slots;
+    mutable bool current = false;
+};
+
+}  // namespace vor::db::disk
