@@ -20,6 +20,7 @@
 #include <type_traits>
 #include <utility>
 
+#include "adt/fair_part.h"
 #include "adt/types.h"
 
 namespace vor::adt {
@@ -110,14 +111,16 @@ private:
     }
 
     static T* allocate(u64 n) {
-        if constexpr (!plain) return std::allocator<T>().allocate(n);
         if (n > static_cast<u64>(PTRDIFF_MAX) / sizeof(T)) throw std::bad_array_new_length();
+        fair_part::take(n * sizeof(T));
+        if constexpr (!plain) return std::allocator<T>().allocate(n);
         void* const block = std::calloc(n, sizeof(T));
         if (!block) throw std::bad_alloc();
         return static_cast<T*>(block);
     }
 
     static void deallocate(T* block, u64 n) {
+        fair_part::give(n * sizeof(T));
         if constexpr (plain) {
             std::free(block);
         } else {

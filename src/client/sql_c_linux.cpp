@@ -132,8 +132,7 @@ int main(int argc, char** argv) {
     const xstring password(argc > 2 ? argv[2] : "");
     if (argc > 2) std::memset(argv[2], 0, password.length);
 
-    util::keep_freed_memory();
-    util::limit_memory();
+    util::manage_memory();
     util::open_standard_streams();
     std::setlocale(LC_ALL, "zh_CN.UTF-8");
     signal(SIGPIPE, SIG_IGN);

@@ -16,6 +16,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "adt/fair_part.h"
 #include "db/dataset.h"
 
 namespace vor::db::disk {
@@ -117,7 +118,13 @@ adt::vector<column_plan> plans_of(const dataset& set) {
 
 class writer {
 public:
-    writer(xstring& out, u64 size) : out(out), at(out.length) { out.resize(at + size); }
+    // A text that grows gets twice the room that it needs: this one begins anew.
+    writer(xstring& out, u64 size) : out(out), at(out.length) {
+        adt::fair_part::take(size);
+        xstring whole(at + size, 0);
+        if (at) std::memcpy(whole.data, out.data, at);
+        out.swap(whole);
+    }
     ~writer() { out.resize(at); }
 
     void number(u64 n, u64 width = 8) {

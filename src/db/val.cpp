@@ -10,6 +10,7 @@ namespace vor::db::disk {
 char* val::make_text(u16 n) {
     char* text = payload;
     if (n > inline_size) {
+        adt::fair_part::take(n);
         text = new char[n];
         std::memcpy(payload, &text, sizeof text);
     }

@@ -16,6 +16,7 @@
 #include <cstring>
 #include <utility>
 
+#include "adt/fair_part.h"
 #include "adt/order.h"
 #include "adt/types.h"
 #include "adt/xstring.h"
@@ -230,7 +231,9 @@ private:
         b.copy_bytes(val());
     }
     void release() {
-        if (on_heap()) delete[] heap();
+        if (!on_heap()) return;
+        adt::fair_part::give(length);
+        delete[] heap();
     }
 
     // A number, unused bytes being 0, a text or the address of a long one.

@@ -303,6 +303,7 @@ sigset_t ending_signals() {
 }
 
 int run_server(const server_settings& settings) {
+    util::manage_memory(threads_of(settings));
     db::disk::db database("qdb");
     if (!database.is_open()) return -1;
     event_loop loop(settings, database);

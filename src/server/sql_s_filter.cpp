@@ -3,6 +3,7 @@
 #include <cstdio>
 #include <new>
 
+#include "adt/fair_part.h"
 #include "algorithm/hash.h"
 #include "db/wire.h"
 
@@ -110,6 +111,7 @@ bool sql_s_cp::refuse(xstring& reply) {
 }
 
 void sql_s_cp::run(const xstring_view& statement, xstring& reply) {
+    const adt::fair_part mine;
     db::disk::dataset result;
     if (!engine.execute(statement, result) || !pack_result(result, reply))
         reply = wire::status_frame(wire::failed);

@@ -6,7 +6,6 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <thread>
 
 #include "server/event_loop.h"
 #include "util/load_settings.h"
@@ -101,8 +100,6 @@ void load_conf(server_settings& set) {
 }  // namespace
 
 int main(int argc, char** argv) {
-    util::keep_freed_memory(static_cast<int>(std::thread::hardware_concurrency()));
-    util::limit_memory();
     util::open_standard_streams();
     std::setlocale(LC_ALL, "zh_CN.UTF-8");
     std::setvbuf(stdout, nullptr, _IOLBF, 0);  // it is the log, whatever it leads to

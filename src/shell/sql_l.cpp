@@ -93,8 +93,7 @@ void prompt_loop(db::disk::db& database) {
 }  // namespace
 
 int main() {
-    util::keep_freed_memory();
-    util::limit_memory();
+    util::manage_memory();
     util::open_standard_streams();
     std::setlocale(LC_ALL, "zh_CN.UTF-8");
     install_handlers();

@@ -10,6 +10,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <thread>
 
 namespace vor::util {
 
@@ -25,23 +26,28 @@ u64 number_in(const char* path) {
     return n;
 }
 
-// Control groups limit what is below them: the process's own, and all above it.
+// Control groups limit what is below them: the process's own, and all above it. A line for each
+// hierarchy, number:controllers:group; the newer kind names no controllers.
 u64 group_limit() {
-    u64 least = number_in("/sys/fs/cgroup/memory/memory.limit_in_bytes");
-    char line[512], path[600];
+    u64 least = ~u64{0};
     FILE* groups = fopen("/proc/self/cgroup", "re");
     if (!groups) return least;
+    char line[512], path[600];
     while (fgets(line, sizeof line, groups)) {
-        if (strncmp(line, "0::/", 4) != 0) continue;
-        char* group = line + 3;
-        group[strcspn(group, "\n")] = 0;
-        for (char* slash; (slash = strrchr(group, '/')); *slash = 0) {
-            snprintf(path, sizeof path, "/sys/fs/cgroup%s/memory.max", group);
+        line[strcspn(line, "\n")] = 0;
+        const char* kind = strchr(line, ':');
+        char* group = kind ? strchr(line, '/') : nullptr;
+        const bool old = kind && strncmp(kind, ":memory:", 8) == 0;
+        if (!group || !(old || strncmp(kind, "::", 2) == 0)) continue;
+        for (char* end = group + strlen(group); end; end = strrchr(group, '/')) {
+            *end = 0;
+            snprintf(path, sizeof path, "/sys/fs/cgroup%s%s/%s", old ? "/memory" : "", group,
+                     old ? "memory.limit_in_bytes" : "memory.max");
             least = std::min(least, number_in(path));
         }
     }
     fclose(groups);
-    return std::min(least, number_in("/sys/fs/cgroup/memory.max"));
+    return least;
 }
 
 u64 find_usable_memory() {
@@ -74,26 +80,34 @@ void trim_memory() {
     malloc_trim(memory_to_keep());
 }
 
-void keep_freed_memory(int arenas) {
-    constexpr u64 huge_page = 2ul << 20;
+// Kept memory is in pieces after a while. Where there is little, large blocks come from the system
+// and go back to it, whatever that costs.
+static void keep_freed_memory(u64 threads) {
+    constexpr u64 huge_page = 2ul << 20, for_an_arena = 1ul << 30, plenty = 4ul << 30;
+    const u64 arenas = std::min(threads, usable_memory() / for_an_arena + 1);
     const u64 kept = memory_to_keep();
-    mallopt(M_ARENA_MAX, arenas);
-    mallopt(M_MMAP_THRESHOLD, static_cast<int>(kept / 8));
-    mallopt(M_TRIM_THRESHOLD, static_cast<int>(kept));
+    const bool is_small = usable_memory() < plenty;
+    mallopt(M_ARENA_MAX, static_cast<int>(arenas));
+    mallopt(M_MMAP_THRESHOLD, static_cast<int>(is_small ? 1 << 20 : kept / 2));
+    mallopt(M_TRIM_THRESHOLD, static_cast<int>(kept / arenas));
+    if (is_small) return;
 
     // Space for the heap, which costs nothing before it is used, in huge pages.
-    void* const space = kept > 4 * huge_page ? std::malloc(kept / 2 - huge_page) : nullptr;
+    void* const space = std::malloc(kept / 2 - huge_page);
     if (!space) return;
     const u64 from = (reinterpret_cast<u64>(space) + huge_page - 1) / huge_page * huge_page;
     madvise(reinterpret_cast<void*>(from), kept / 2 - 2 * huge_page, MADV_HUGEPAGE);
     std::free(space);
 }
 
-void limit_memory() {
+void manage_memory(u32 workers) {
+    const u64 cores = std::thread::hardware_concurrency();
+    keep_freed_memory(std::clamp<u64>(workers, 1, std::max<u64>(cores, 1)));
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // their own data is far larger
+    constexpr u64 stack = 8ul << 20;  // counts whole, though next to nothing of it is used
     rlimit data;
     if (getrlimit(RLIMIT_DATA, &data) != 0) return;
-    data.rlim_cur = usable_memory();
+    data.rlim_cur = std::min<u64>(usable_memory() + workers * stack, data.rlim_max);
     setrlimit(RLIMIT_DATA, &data);
 #endif
 }

@@ -15,16 +15,13 @@ void open_standard_streams();
 // (disk_adt/frame_pool.h), the rest for statements and their results.
 u64 usable_memory();
 
-// Keeps an eighth of the usable memory when it is given back: the next statement needs as much
-// again, and fresh pages from the kernel cost more than most statements. Threads that share an
-// arena wait for each other in every allocation.
-void keep_freed_memory(int arenas = 1);
+// Makes that the limit, before there are other threads: a statement that wants more fails, where
+// the kernel would end the process. An eighth of it is kept when it is given back: the next
+// statement needs as much again, and fresh pages from the kernel cost more than most statements.
+void manage_memory(u32 workers = 0);
 
 // After a large statement: gives the system what lies free between memory that is in use.
 void trim_memory();
-
-// A statement that wants more than the usable memory fails, where the kernel would end the process.
-void limit_memory();
 
 // The line of a process that a signal ends. A signal handler may call it.
 void print_signal(int signal);
