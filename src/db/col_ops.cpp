@@ -4,6 +4,7 @@
 #include <cstdio>
 
 #include "db/dataset.h"
+#include "db/number_ops.h"
 
 namespace vor::db::disk {
 
@@ -165,6 +166,7 @@ bool dataset::col::eval(col_op op, col& a, bool each) {
 bool dataset::col::eval(col_op op, col& a, const col& b, bool each) {
     if (a.rows() == 0 || b.rows() == 0) return false;
     if (op == col_op::agn) return assign(a, b);
+    if (a.rows() >= b.rows() && eval_numbers(op, a, b)) return true;
     const binary_op& table = binary(op);
     const val_info left = a.kind(), right = b.kind();
     if (is_comparison(op) && left.is_string() && right.is_temporal()) {

@@ -29,10 +29,9 @@ void dataset::col::add(u64 id, val value) {
     values.push_back(std::move(value));
 }
 
-const val& dataset::col::val_at(u64 i) const {
-    if (values.size) return values[i < values.size ? i : values.size - 1];
+const val& dataset::col::last_value() const {
     static const val null;
-    return null;
+    return values.size ? values[values.size - 1] : null;
 }
 
 val_info dataset::col::kind() const {

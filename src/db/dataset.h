@@ -96,7 +96,8 @@ struct dataset {
 
         // Value and id of row i. A column is as long as its reader wants: rows past the end repeat
         // the last one. An empty column reads as NULL.
-        const val& val_at(u64 i) const;
+        const val& val_at(u64 i) const { return i < values.size ? values[i] : last_value(); }
+        const val& last_value() const;
         u64 id_at(u64 i) const;
 
         // The type of the first value that isn't NULL. Operators and functions judge a column by

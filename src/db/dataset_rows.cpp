@@ -4,6 +4,7 @@
 
 #include "algorithm/misc.h"
 #include "db/dataset.h"
+#include "db/key_table.h"
 #include "db/val_sort.h"
 
 namespace vor::db::disk {
@@ -127,19 +128,12 @@ bool dataset::join_h(u64 key, u64 other_key, const dataset& other) {
     const join_keys left(*this, key, other.kind(other_key)), right(other, other_key, kind(key));
     if (!left.readable || !right.readable) return false;
 
-    // Both sides in ascending order, side by side. Of equal rows the first stands last.
-    const adt::vector<u64> right_order = sorted(right.cells, right.cells.size);
+    key_table theirs(1);
+    for (u64 i = 0; i < right.cells.size; ++i)
+        if (!right.cells[i]->is_null()) theirs.find_or_add(right.cells[i], i);
     adt::vector<u64> partners;
-    partners.resize(left.cells.size);
-    u64 at = 0;
-    for (const u64 i : sorted(left.cells, left.cells.size)) {
-        const auto compare = [&](u64 n) {
-            return adt::order<val>::cmp(*right.cells[right_order[n]], *left.cells[i]);
-        };
-        while (at + 1 < right.cells.size && compare(at + 1) <= 0) ++at;
-        const bool found = at < right.cells.size && !left.cells[i]->is_null() && compare(at) == 0;
-        partners[i] = found ? right_order[at] : npos;
-    }
+    partners.reserve_exact(left.cells.size);
+    for (const val* cell : left.cells) partners.push_back(theirs.find(cell));
 
     dataset joined;
     joined.resize(rows() - std::count(partners.begin(), partners.end(), npos),
@@ -147,9 +141,9 @@ bool dataset::join_h(u64 key, u64 other_key, const dataset& other) {
     row* to = joined.lines.begin();
     for (u64 i = 0; i < rows(); ++i) {
         if (partners[i] == npos) continue;
-        const cells& theirs = other.lines[partners[i]].values;
+        const cells& partner = other.lines[partners[i]].values;
         to->id = lines[i].id;
-        std::copy(theirs.begin(), theirs.end(),
+        std::copy(partner.begin(), partner.end(),
                   std::move(lines[i].values.begin(), lines[i].values.end(), to->values.begin()));
         ++to;
     }

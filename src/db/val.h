@@ -61,6 +61,10 @@ public:
     const val_info& info() const { return type; }
     bool is_null() const { return type.type == kind_null; }
     bool is_same_type(const val& b) const { return type == b.type; }
+    // The same type and the same bytes, as far as a quick look tells: long texts never are.
+    bool is_same(const val& b) const {
+        return !on_heap() && std::memcmp(static_cast<const void*>(this), &b, sizeof b) == 0;
+    }
 
     // The caller knows the type: a number read as another one gives its low bytes. A text is cut to
     // N - 1 bytes; of any other type it is empty.
@@ -143,6 +147,8 @@ public:
     }
     // The same without an allocation: a view of the value's own text or of room.
     static xstring_view as_str(const val& v, text_room& room);
+    // The length of that text. Faster than writing it.
+    static u64 str_length(const val& v);
     // The same, but as it reads back exactly: a float or double has the digits that it needs, a
     // date is one of the calendar. For the cells of CSV files.
     static xstring_view exact_str(const val& v, text_room& room);

@@ -30,7 +30,7 @@ digit of_kind(u64 kind, u64 value, bool more = false) {
 digit of_number(const val& v, u64 place) {
     constexpr u64 last_bits = 64 - value_bits, farthest = 1 << 11;
     constexpr double exact_integers = u64{1} << 53;
-    const double d = double(val::val_x2dbl(v, false));
+    const double d = v.info().is_float() ? float_of(v) : integer_as<double>(v);
     if (d != d) return of_kind(1, (u64{1} << value_bits) - 1);
     const u64 bits = std::bit_cast<u64>(d + 0.0);
     const u64 ordered = bits >> 63 ? ~bits : bits | u64{1} << 63;
@@ -173,6 +173,10 @@ private:
 };
 
 }  // namespace
+
+u64 leading_bits(const val& v) {
+    return digit_of(v, 0).bits;
+}
 
 adt::vector<u64> sorted(const adt::vector<const val*>& cells, u64 rows, bool descending, u64 count,
                         adt::vector<u64>* ends) {

@@ -83,6 +83,19 @@ xstring_view val::as_str(const val& v, text_room& room) {
     }
 }
 
+// Below 10^15 no rounding adds a digit in front of the point.
+u64 val::str_length(const val& v) {
+    if (v.info().is_string()) return v.length;
+    if (v.info().is_float()) {
+        const double number = float_of(v), size = std::abs(number);
+        u64 length = 2 + std::signbit(number) + (v.info().size == 2 ? 9 : 17);
+        for (double limit = 10; size >= limit && limit < 1e16; limit *= 10) ++length;
+        if (size < 1e15) return length;
+    }
+    text_room room;
+    return as_str(v, room).length;
+}
+
 namespace {
 
 // Moving a date by more than its year can count once left days that no month has: the day that such

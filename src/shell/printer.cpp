@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <cstring>
+#include <utility>
 
 #include "algorithm/utf8.h"
 
@@ -11,10 +13,9 @@ using adt::vector;
 using adt::string::xstring;
 using adt::string::xstring_view;
 using db::disk::dataset;
+using db::disk::val;
 
 namespace {
-
-constexpr u64 piece_length = 4096;
 
 // The character at text and its length, 0 for a malformed one. Overlong forms and surrogates pass.
 u64 next_character(const char* text, u32& code) {
@@ -36,18 +37,58 @@ bool is_wide(u32 code) {
     return false;
 }
 
-void append(xstring& out, char fill, u64 count) {
-    out.resize(out.length + count, fill);
-}
+// What is printed, in large pieces.
+class output {
+public:
+    ~output() { std::fwrite(piece, 1, used, stdout); }
 
-void fast_printf(xstring& text) {
-    std::fwrite(text.data, 1, text.length, stdout);
-    text.resize(0);
+    output& add(const xstring_view& text) {
+        if (char* to = room_for(text.length))
+            std::memcpy(to, text.data, text.length);
+        else
+            std::fwrite(text.data, 1, text.length, stdout);
+        return *this;
+    }
+    output& fill(char c, u64 count) {
+        for (u64 some; count; count -= some) {
+            some = std::min(count, sizeof piece);
+            std::memset(room_for(some), c, some);
+        }
+        return *this;
+    }
+
+private:
+    // Null for more than a piece; what came before is printed then.
+    char* room_for(u64 n) {
+        if (used + n > sizeof piece) {
+            std::fwrite(piece, 1, used, stdout);
+            used = 0;
+        }
+        if (n > sizeof piece) return nullptr;
+        return piece + std::exchange(used, used + n);
+    }
+
+    char piece[16384];
+    u64 used = 0;
+};
+
+// Whether all bytes are visible ASCII characters, as they are in most cells.
+bool is_plain(const char* text, u64 length) {
+    constexpr u64 ones = 0x0101010101010101, high = ones * 0x80;
+    u64 others = 0;
+    for (; length >= 8; text += 8, length -= 8) {
+        u64 word;
+        std::memcpy(&word, text, sizeof word);
+        others |= word | (word - ones * 0x20) | (word + ones);
+    }
+    for (; length; ++text, --length) others |= *text < 0x20 || *text == 0x7F ? high : 0;
+    return !(others & high);
 }
 
 }  // namespace
 
 u64 width_of_local(const char* text, u64 length) {
+    if (is_plain(text, length)) return length;
     u64 width = 0;
     u32 code;
     for (u64 at = 0; at < length;) {
@@ -63,6 +104,7 @@ u64 width_of_local(const char* text, u64 length) {
 }
 
 u64 width_of_client(const char* text, u64 length) {
+    if (is_plain(text, length)) return length;
     u64 width = 0;
     u32 code;
     for (u64 at = 0; at < length;) {
@@ -82,38 +124,39 @@ void write_table(const dataset& set, width_of_fn width_of) {
     for (const xstring& name : set.names) widths.push_back(width_of(name.data, name.length));
     for (const dataset::row& row : set.lines) {
         for (u64 c = 0; c < cols; ++c) {
-            const xstring_view text = db::disk::val::as_str(row.values[c], room);
-            widths[c] = std::max(widths[c], width_of(text.data, text.length));
+            const val& cell = row.values[c];
+            const u64 width = cell.info().is_string()
+                                  ? width_of(cell.text().data, cell.text().length)
+                                  : val::str_length(cell);
+            widths[c] = std::max(widths[c], width);
         }
     }
 
-    xstring out("\n|-");
+    output out;
+    out.add("\n|-");
     for (u64 c = 0; c < cols; ++c) {
         const xstring& name = set.names[c];
         const u64 surplus = widths[c] - width_of(name.data, name.length);
-        append(out, '-', surplus / 2);
-        out.append(name);
-        append(out, '-', surplus - surplus / 2);
-        out.append(c + 1 < cols ? "-|-" : "-| ");
+        out.fill('-', surplus / 2).add(name).fill('-', surplus - surplus / 2);
+        out.add(c + 1 < cols ? "-|-" : "-| ");
     }
-    out.append("\n");
+    out.add("\n");
     for (u64 r = 0; r < rows; ++r) {
-        if (out.length > piece_length) fast_printf(out);
-        out.append("| ");
+        out.add("| ");
         for (u64 c = 0; c < cols; ++c) {
-            const xstring_view text = db::disk::val::as_str(set.row_at(r).values[c], room);
-            out.append(text);
-            append(out, ' ', widths[c] - width_of(text.data, text.length));
-            out.append(c + 1 < cols ? " | " : " |");
+            const val& cell = set.row_at(r).values[c];
+            const xstring_view text = val::as_str(cell, room);
+            const u64 width =
+                cell.info().is_string() ? width_of(text.data, text.length) : text.length;
+            out.add(text).fill(' ', widths[c] - width).add(c + 1 < cols ? " | " : " |");
         }
-        out.append("\n");
+        out.add("\n");
     }
-    fast_printf(out);
 }
 
 void print_table(const dataset& set, width_of_fn width_of) {
     std::fflush(stdout);
-    char buffer[piece_length];
+    char buffer[4096];
     std::setvbuf(stdout, buffer, _IOFBF, sizeof buffer);
     write_table(set, width_of);
     std::fflush(stdout);

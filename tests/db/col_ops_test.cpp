@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "db/sets.h"
 
 using namespace vor::db::disk;
@@ -20,6 +22,41 @@ std::string printed(F call, bool& result) {
 }
 
 }  // namespace
+
+// Whole columns of numbers take another road than mixed ones.
+TEST(col_ops, columns_of_one_type_compute_like_their_values) {
+    const double nan = std::nan(""), huge = 1e308;
+    const dataset::col columns[] = {
+        column({val(0.0), val(-0.0), val(2.5), val(nan), val(huge)}),
+        column({val(i8{-128}), val(i8{0}), val(i8{5}), val(i8{127}), val(i8{-1})}),
+        column({val(0u), val(~0u), val(5u), val(7u), val(1u)}),
+        column({val(INT64_MIN), val(i64{0}), val(i64{-5}), val(INT64_MAX), val(i64{3})}),
+        column({val(~u64{0}), val(u64{0}), val(u64{5}), val(u64{1} << 63), val(u64{3})}),
+        column({val(u64{5})}),
+        column({val(0.0)}),
+    };
+    const struct {
+        col_op op;
+        val (*apply)(const val&, const val&);
+    } operators[] = {
+        {col_op::plus, val::val_plus},     {col_op::subtract, val::val_minus},
+        {col_op::mul, val::val_mul},       {col_op::div, val::val_div},
+        {col_op::mod, val::val_mod},       {col_op::rlt_gt, val::val_rlt_gt},
+        {col_op::rlt_ge, val::val_rlt_ge}, {col_op::rlt_lt, val::val_rlt_lt},
+        {col_op::rlt_le, val::val_rlt_le}, {col_op::rlt_eqt, val::val_rlt_eq},
+    };
+    for (const auto& o : operators) {
+        for (const dataset::col& a : columns) {
+            for (const dataset::col& b : columns) {
+                dataset::col got = a, want;
+                ASSERT_TRUE(dataset::col::eval(o.op, got, b));
+                for (u64 i = 0; i < std::max(a.rows(), b.rows()); ++i)
+                    want.add(got.ids[i], o.apply(a.val_at(i), b.val_at(i)));
+                EXPECT_EQ(show(got, true), show(want, true)) << int(o.op);
+            }
+        }
+    }
+}
 
 TEST(col_ops, two_operands) {
     const dataset::col three = column({val(1u), val(2u), val(3u)});

@@ -436,7 +436,16 @@ TEST(val, display_texts) {
         {val(-std::numeric_limits<double>::infinity()), "-inf"},
         {at({2024, 3, 1}, {12, 0, 0, 250'000'000}), "2024-03-01 12:00:00.25"},
     };
-    for (auto& c : cases) EXPECT_EQ(val::as_str(c.v), c.text);
+    for (auto& c : cases) {
+        EXPECT_EQ(val::as_str(c.v), c.text);
+        EXPECT_EQ(val::str_length(c.v), val::as_str(c.v).length) << c.text;
+    }
+    for (const double edge : {0.0, 1.0, 10.0, 1000.0, 1e14, 1e15, 1e16, 1e22}) {
+        for (const double d : {edge, std::nextafter(edge, -1.0), std::nextafter(edge, 1e300)}) {
+            for (const val& v : {val(d), val(-d), val(float(d))})
+                EXPECT_EQ(val::str_length(v), val::as_str(v).length) << d;
+        }
+    }
     EXPECT_EQ(val::as_str(val(-std::numeric_limits<float>::max())).length, 49u);
     EXPECT_EQ(val::as_str(val(-std::numeric_limits<double>::max())).length, 328u);
 }

@@ -3,11 +3,11 @@
 
 #include <algorithm>
 
+#include "db/key_table.h"
 #include "db/sql/evaluators.h"
 #include "db/sql/expr.h"
 #include "db/sql/literals.h"
 #include "db/sql/top_rows.h"
-#include "db/val_sort.h"
 
 namespace vor::db::sql {
 
@@ -121,6 +121,7 @@ private:
 enum class verdict { no, yes, failed };
 
 bool is_true(const val& v) {
+    if (v.info() == disk::column_type<u8>::info) return u8(v) == 1;
     return u64(val::val_x2u64(v, true)) == 1;
 }
 
@@ -186,26 +187,13 @@ bool eval_all_each(const node& condition, dataset& set) {
 
 // Of equal rows the first stays. Rows with a NULL or NaN equal nothing.
 bool drop_repeated(dataset& set) {
-    adt::vector<const val*> cells;
-    cells.reserve_exact(set.rows() * set.cols());
-    for (const dataset::row& line : set.lines)
-        for (const val& cell : line.values) cells.push_back(&cell);
-    adt::vector<u64> ends;
-    const adt::vector<u64> sorted = disk::sorted(cells, set.rows(), false, set.rows(), &ends);
-
-    // Equal rows stand in the reverse of their order: each but the last has one before it.
-    adt::vector<u8> repeated;
-    repeated.resize(set.rows(), 0);
-    u64 i = 0;
-    for (const u64 end : ends) {
-        const dataset::row& first = set.row_at(sorted[end - 1]);
-        const bool equal = first.val_all_eq(first);
-        for (; i < end - 1; ++i) repeated[sorted[i]] = equal;
-        i = end;
-    }
+    disk::key_table known(set.cols());
     kept_rows kept(set);
-    for (u64 row = 0; row < set.rows(); ++row)
-        if (!repeated[row]) kept.add(row);
+    for (u64 i = 0; i < set.rows(); ++i) {
+        const dataset::row& row = set.row_at(i);
+        const bool repeated = known.find_or_add(row.values.data, i) != disk::key_table::none;
+        if (!repeated || !row.val_all_eq(row)) kept.add(i);
+    }
     return kept.apply();
 }
 

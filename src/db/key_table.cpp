@@ -1,0 +1,73 @@
+#include "db/key_table.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "db/val_sort.h"
+
+namespace vor::db::disk {
+
+key_table::key_table(u64 width) : width(width) {
+    slots.resize(256, {0, nullptr, none});
+}
+
+u64 key_table::find_or_add(const val* key, u64 row) {
+    const u64 hash = hash_of(key);
+    slot& s = slots[place_of(key, hash)];
+    if (s.key) return s.row;
+    s = {hash, key, row};
+    if (++used * 2 > slots.size) grow();
+    return none;
+}
+
+void key_table::grow() {
+    adt::vector<slot> old;
+    old.swap(slots);
+    slots.resize(old.size * 4, {0, nullptr, none});
+    for (const slot& s : old)
+        if (s.key) slots[place_of(s.key, s.hash)] = s;
+}
+
+namespace {
+
+u64 mix(u64 hash, u64 more) {
+    const auto product =
+        static_cast<unsigned __int128>(std::rotl(hash, 25) ^ more) * 0x9E3779B97F4A7C15;
+    return static_cast<u64>(product) ^ static_cast<u64>(product >> 64);
+}
+
+// Texts that differ often begin alike.
+u64 mix(u64 hash, const xstring_view& text) {
+    u64 word = 0;
+    for (u64 at = 0; at < text.length; at += sizeof word) {
+        word = 0;
+        std::memcpy(&word, text.data + at, std::min(sizeof word, text.length - at));
+        hash = mix(hash, word);
+    }
+    return mix(hash, text.length);
+}
+
+}  // namespace
+
+u64 key_table::hash_of(const val* key) const {
+    u64 hash = 0;
+    for (u64 i = 0; i < width; ++i)
+        hash =
+            key[i].info().is_string() ? mix(hash, key[i].text()) : mix(hash, leading_bits(key[i]));
+    return hash;
+}
+
+// Where these values stand, or the free slot where they belong.
+u64 key_table::place_of(const val* key, u64 hash) const {
+    const auto is_equal = [&](const val* other) {
+        for (u64 i = 0; i < width; ++i)
+            if (!key[i].is_same(other[i]) && adt::order<val>::cmp(key[i], other[i])) return false;
+        return true;
+    };
+    u64 at = hash & (slots.size - 1);
+    while (slots[at].key && (slots[at].hash != hash || !is_equal(slots[at].key)))
+        at = (at + 1) & (slots.size - 1);
+    return at;
+}
+
+}  // namespace vor::db::disk
