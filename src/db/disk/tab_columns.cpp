@@ -75,7 +75,9 @@ bool tab::add_column(const xstring& column, val_info type, const dataset& from, 
     const auto built = builder_at(path, type, opt);
     for (u64 i = 0; i < from.rows(); ++i) {
         val cell;
-        if (val_to_column(from.at(i, from_column), type, cell) != fit::taken) return false;
+        const val& v = from.at(i, from_column);
+        if (val_to_column(v, type, cell) != fit::taken) return false;
+        if (type.is_float() && v.info().is_integer() && !(cell == v)) return false;  // rounded
         if (!built->add(columns.count ? ids[i] : i + 1, cell)) return false;
     }
     const u64 last_id = columns.count ? now_id() : from.rows();
