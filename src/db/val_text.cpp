@@ -142,7 +142,8 @@ xstring float_literal(const val& v) {
         return exact_float(v, sizeof room, room) + suffix;
     }
     const xstring infinity = xstring_view("1e999") + suffix;
-    if (std::isnan(d)) return "(" + infinity + " - " + infinity + ")";
+    // The processor's NaN has a sign, which lasts like that of any number.
+    if (std::isnan(d)) return (std::signbit(d) ? "(" : "-(") + infinity + " - " + infinity + ")";
     return d < 0 ? "-" + infinity : infinity;
 }
 

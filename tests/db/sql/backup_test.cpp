@@ -56,12 +56,19 @@ std::vector<T> odd_values() {
     if constexpr (type.is_integer()) {
         return {limits::min(), T(-1), 0, 100, limits::max()};
     } else if constexpr (type.is_float()) {
-        return {T(0.1),        T(-0.0),
-                T(1e-30),      limits::infinity(),
-                limits::max(), -limits::infinity(),
-                T(1) / 3,      -limits::quiet_NaN(),
-                limits::min(), limits::denorm_min(),
-                T(16777217.5), T(12345678901234.5)};
+        return {T(0.1),
+                T(-0.0),
+                T(1e-30),
+                limits::infinity(),
+                limits::max(),
+                -limits::infinity(),
+                T(1) / 3,
+                -limits::quiet_NaN(),
+                limits::quiet_NaN(),
+                limits::min(),
+                limits::denorm_min(),
+                T(16777217.5),
+                T(12345678901234.5)};
     } else if constexpr (type.is_string()) {
         const std::string longest(255, 'x');
         std::vector<T> texts = {{longest.data(), longest.size()}};
