@@ -9,6 +9,7 @@
 
 #pragma once
 
+#include <cstdio>
 #include <deque>
 
 #include "adt/order.h"
@@ -29,19 +30,29 @@ public:
     // False when the same entry is stored already or the store can't write; nothing changes then.
     bool insert(const E& entry) {
         operation op(store());
-        const place at = find(entry);
-        const bool is_new = at.node == no_node;
-        if (is_new) attach(at.parent, at.side, bytes(entry).data);
+        const bool is_new = ins_i(entry);
         return finish(op) && is_new;
     }
 
     // False when there is no such entry or the store can't write; nothing changes then.
     bool erase(const E& entry) {
         operation op(store());
-        const place at = find(entry);
-        const bool found = at.node != no_node;
-        if (found) remove(at.node);
+        const bool found = erase_i(entry);
         return finish(op) && found;
+    }
+
+    // Both within an operation that the caller has begun and ends.
+    bool ins_i(const E& entry) {
+        const place at = find(entry);
+        if (at.node != no_node) return false;
+        attach(at.parent, at.side, bytes(entry).data);
+        return true;
+    }
+    bool erase_i(const E& entry) {
+        const place at = find(entry);
+        if (at.node == no_node) return false;
+        remove(at.node);
+        return true;
     }
 
     // Writes the entry over the one that the order calls the same: a new value for a row.
@@ -96,6 +107,13 @@ public:
         }
         return finish(op);
     }
+
+    // ---- Many entries in and out, for programs of one's own: tools/whole_trees.h
+
+    bool mtr_import(const adt::vector<E>& entries);
+    bool import_from_disk(const adt::string::xstring& path);
+    bool dump(std::FILE* to) const;
+    void range(u64 from, u64 to, adt::vector<E>& out) const requires sized;
 
 private:
     // Writes only what differs.

@@ -5,6 +5,9 @@
 
 #pragma once
 
+#include <cstdio>
+#include <new>
+
 #include "adt/vector.h"
 #include "adt/xstring.h"
 #include "disk_adt/node_layout.h"
@@ -72,6 +75,17 @@ private:
     range open_ranges[64];
     u64 depth = 0;
 };
+
+// What a build answers, or false after a message when memory runs out.
+template <class builder>
+bool try_build(builder build) {
+    try {
+        return build();
+    } catch (const std::bad_alloc&) {
+        std::puts("mtr_import failed with bad_alloc exception.");
+        return false;
+    }
+}
 
 // Puts new files in place of the store's own, beside which they stand with ".new" behind their
 // names, and opens it on them. On false it still has the old ones. A kill in between leaves an

@@ -4,7 +4,7 @@
 // next() merges all runs at once. What fits into one run never touches the disk.
 //
 //   for (...) if (!sorter.add(e)) return false;
-//   for (u64 i = 0; i < sorter.count(); ++i) if (!sorter.next(e)) return false;
+//   for (u64 i = 0; i < sorter.count(); ++i) if (!sorter.next(e)) return false;   // or each()
 
 #pragma once
 
@@ -44,6 +44,17 @@ public:
         e = *w.at++;
         if (w.at == w.end && !refill(w)) return false;
         winner = play(winner);
+        return true;
+    }
+
+    // Hands all entries to take(entry) -> bool, in order. False, too, when two neighbours are
+    // same(a, b).
+    template <class equal, class taker>
+    [[nodiscard]] bool each(equal same, taker take) {
+        E last, e;
+        for (u64 i = 0; i < total; ++i, last = e) {
+            if (!next(e) || (i && same(last, e)) || !take(e)) return false;
+        }
         return true;
     }
 

@@ -152,14 +152,19 @@ i64 node_store::free_at(u64 k) {
 }
 
 i64 node_store::alloc(const void* record) {
-    while (const u64 count = free_count()) {
-        const i64 pos = free_at(count - 1);
-        slots_left.set_head(count - 1);
+    while (free_count()) {
+        const i64 pos = take_free();
         if (!records.holds(static_cast<u64>(pos))) continue;  // a damaged stack
         memcpy(edit(pos), record, rec_len());
         return pos;
     }
-    return static_cast<i64>(records.append(record));
+    return append(record);
+}
+
+i64 node_store::take_free() {
+    const i64 pos = free_at(free_count() - 1);
+    slots_left.set_head(free_count() - 1);
+    return pos;
 }
 
 void node_store::free(i64 pos) {

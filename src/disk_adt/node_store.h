@@ -130,8 +130,11 @@ public:
     // gaps with zeros: equal contents then give equal files.
     i64 alloc(const void* record);
 
+    i64 append(const void* record) { return static_cast<i64>(records.append(record)); }
+
     // Its slot may be used again; the record keeps its bytes.
     void free(i64 pos);
+    i64 take_free();  // the slot freed last; there must be one
 
 private:
     friend class journal;

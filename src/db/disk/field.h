@@ -60,6 +60,7 @@ public:
     // stream a repeated row id; the column is as before then.
     bool import_from(const adt::string::xstring& path);
     bool import_from(std::FILE* stream);
+    bool export_to(std::FILE* stream) const;  // for programs of one's own: tools/field_export.h
 
     // ---- One row
 

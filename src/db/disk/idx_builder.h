@@ -2,9 +2,6 @@
 
 #pragma once
 
-#include <cstdio>
-#include <new>
-
 #include "db/disk/slot_file.h"
 #include "db/types.h"
 #include "disk_adt/bulk_build.h"
@@ -13,16 +10,7 @@
 
 namespace vor::db::disk {
 
-// What a build answers, or false after a message when memory runs out.
-template <class builder>
-bool try_build(builder build) {
-    try {
-        return build();
-    } catch (const std::bad_alloc&) {
-        std::puts("mtr_import failed with bad_alloc exception.");
-        return false;
-    }
-}
+using disk_adt::try_build;
 
 // Whether the column has a direct-mapped index (uidx_h.h) in place of a tree.
 template <class T>
@@ -65,14 +53,10 @@ private:
 
     template <class taker>
     bool each(taker put) {
-        mem::idx_rsv<T> last, e;
-        for (u64 i = 0; i < entries.count(); ++i, last = e) {
-            if (!entries.next(e)) return false;
-            if (!opt.allow_repeat && i && adt::order<T>::cmp(last.value, e.value) == 0)
-                return false;
-            if (!put(e)) return false;
-        }
-        return true;
+        const auto repeated = [&](const auto& a, const auto& b) {
+            return !opt.allow_repeat && adt::order<T>::cmp(a.value, b.value) == 0;
+        };
+        return entries.each(repeated, put);
     }
 
     const adt::string::xstring column;

@@ -45,6 +45,17 @@ public:
     // The greatest row id handed out: the next row gets last_id + 1. In memory only; opening the
     // column sets it to the greatest row id present.
     u64 last_id = 0;
+
+    // ---- The declaration in questions, for programs of one's own: tools/column_kind.cpp
+
+    using question = bool() const;
+    question is_type_int08, is_type_int16, is_type_int32, is_type_int64;
+    question is_type_uint08, is_type_uint16, is_type_uint32, is_type_uint64;
+    question is_type_float, is_type_double, is_type_string, is_type_date, is_type_time, is_type_fp,
+        is_type_bin;
+    question is_allow_repeat, is_allow_inc, is_allow_null;
+    question is_range_full, is_range_ate_f, is_dis_ate_u, is_dis_ate_r;
+    bool create_index();
 };
 
 // The operations take the lock themselves and reach the code of the column's type through

@@ -1,0 +1,131 @@
+// The records of a node_store as values of their type, for programs that keep something of their
+// own in such files:
+//
+//   struct point { i64 x, y; };
+//   auto store = node_store::open_store(log, "points.dt", "points.us", sizeof(point));
+//   dmem_block_l<point> points(*store);
+//   const i64 pos = points.alloc_1({3, 4});     // in a freed place, or at the end
+//   points.owner.modify(pos / sizeof(point), {3, 5});
+//   points.push_ptr(pos);                       // the place may be used again
+//
+// Both classes are views: the store has opened the files, and outlives them. A change is whole on
+// disk when it answers true, and absent when it answers false. Several become one between
+// store->begin_op() and cancel_log(). In the files of a tree, nothing checks that they leave a tree
+// behind.
+
+#pragma once
+
+#include <cassert>
+#include <cstring>
+#include <type_traits>
+
+#include "disk_adt/node_layout.h"
+#include "disk_adt/node_store.h"
+
+namespace vor::disk_adt {
+
+// The record file. An index counts records; a position counts bytes behind the root word, which
+// itself has the position root_word.
+template <class T>
+class dmem_l {
+public:
+    static_assert(std::is_trivially_copyable_v<T>);
+    static constexpr u64 root_word = ~u64{0} - 7;  // -8
+
+    explicit dmem_l(node_store& store) : store(store) { assert(store.rec_len() == sizeof(T)); }
+
+    // False, and the caller's record as it was, when there is none.
+    bool fetch(u64 index, T& record) const {
+        return index < store.slots() && fetch(index * sizeof(T), &record, sizeof(T));
+    }
+    [[nodiscard]] bool modify(u64 index, const T& record) {
+        return index < store.slots() && modify(index * sizeof(T), &record, sizeof(T));
+    }
+
+    // A part of one record, or the whole root word: the position of a record, or no_node.
+    bool fetch(u64 pos, void* to, u64 n) const {
+        if (pos == root_word && n == sizeof(i64)) {
+            set_field(to, 0, store.root());
+            return true;
+        }
+        if (!holds(pos, n)) return false;
+        std::memcpy(to, store.view(start_of(pos)) + pos % sizeof(T), n);
+        return true;
+    }
+    [[nodiscard]] bool modify(u64 pos, const void* from, u64 n) {
+        const bool is_root = pos == root_word && n == sizeof(i64);
+        if (is_root ? !is_node(get_field<i64>(from, 0)) : !holds(pos, n)) return false;
+        operation op(store);
+        if (is_root) {
+            store.set_root(get_field<i64>(from, 0));
+        } else {
+            std::memcpy(store.edit(start_of(pos)) + pos % sizeof(T), from, n);
+        }
+        return op.commit();
+    }
+
+    // n copies at the end of the file. The position of the first, or no_node.
+    i64 append(u64 n, const T& record) {
+        const i64 first = static_cast<i64>(store.slots() * sizeof(T));
+        operation op(store);
+        while (n--) store.append(&record);
+        return op.commit() ? first : no_node;
+    }
+
+    [[nodiscard]] bool cancel_log() { return store.cancel_log(); }
+    [[nodiscard]] bool close() { return store.close(); }
+
+private:
+    static i64 start_of(u64 pos) { return static_cast<i64>(pos - pos % sizeof(T)); }
+
+    bool holds(u64 pos, u64 n) const {
+        return pos / sizeof(T) < store.slots() && n <= sizeof(T) - pos % sizeof(T);
+    }
+    bool is_node(i64 pos) const {
+        return pos == no_node || (start_of(static_cast<u64>(pos)) == pos && holds(pos, sizeof(T)));
+    }
+
+    node_store& store;
+};
+
+// The stack of positions that were freed, over the records that they belong to.
+template <class T>
+class dmem_block_l {
+public:
+    explicit dmem_block_l(node_store& store) : owner(store), store(store) {}
+
+    dmem_l<T> owner;
+
+    u64 count() const { return store.free_count(); }
+
+    [[nodiscard]] bool push_ptr(i64 pos) {
+        operation op(store);
+        store.free(pos);
+        return op.commit();
+    }
+
+    // False, and pos as it was, when there is none or it stays where it is.
+    [[nodiscard]] bool pop_ptr(i64& pos) {
+        if (!count()) return false;
+        operation op(store);
+        const i64 top = store.take_free();
+        if (!op.commit()) return false;
+        pos = top;
+        return true;
+    }
+
+    // Stores a record in the place freed last, or at the end. Its position, or no_node.
+    i64 alloc_1(const T& record) {
+        operation op(store);
+        const i64 pos = store.alloc(&record);
+        return op.commit() ? pos : no_node;
+    }
+
+    [[nodiscard]] bool cancel_log() { return store.cancel_log(); }
+    [[nodiscard]] bool close() { return store.close(); }
+
+private:
+    node_store& store;
+};
+
+}  // namespace vor::disk_adt
