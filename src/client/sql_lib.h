@@ -65,7 +65,7 @@ unsigned long cols_of(dataset* ds);
 // The name ends with a zero byte. Null, with len untouched, when there is no such column.
 const char* col_name(int* len, dataset* ds, int col);
 
-// The id of a row in its table; all ones for a computed row, 0 when there is no such row.
+// The id of a row in its table; all ones or 0 for a computed row, 0 when there is no such row.
 unsigned long sid_of(dataset* ds, unsigned long row);
 
 // Null when there is no such row or column. The functions below read that as NULL.

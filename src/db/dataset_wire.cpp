@@ -3,7 +3,7 @@
 //
 //   u64 C | C names: u64 length, bytes | u64 R
 //   C descriptors: u8 size code, u8 sign, u8 kind             only when R > 0
-//   R rows: u64 row id, C cells                               all ones: a computed row
+//   R rows: u64 row id, C cells                               all ones or 0: a computed row
 //   u64 count | count u64 positions (row x C + column)        only for NULL beside values
 //
 // A cell is the bytes of its value as columns store them (val::bytes), a text with a u16 length in

@@ -155,12 +155,18 @@ void write_table(const dataset& set, width_of_fn width_of) {
 }
 
 void print_table(const dataset& set, width_of_fn width_of) {
-    std::fflush(stdout);
-    char buffer[4096];
-    std::setvbuf(stdout, buffer, _IOFBF, sizeof buffer);
+    struct buffered_output {
+        char buffer[4096];
+        buffered_output() {
+            std::fflush(stdout);
+            std::setvbuf(stdout, buffer, _IOFBF, sizeof buffer);
+        }
+        ~buffered_output() {
+            std::fflush(stdout);
+            std::setvbuf(stdout, nullptr, _IONBF, 0);
+        }
+    } const output;
     write_table(set, width_of);
-    std::fflush(stdout);
-    std::setvbuf(stdout, nullptr, _IONBF, 0);
 }
 
 }  // namespace vor::shell
