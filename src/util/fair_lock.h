@@ -1,53 +1,50 @@
 // A shared mutex that lets nobody starve, and nobody wait long for somebody who waits.
 //
 // std::shared_mutex lets readers pass a waiting writer, for ever when there are enough of them. In
-// a queue, on the other hand, everybody waits behind a writer who waits for one long reader. Here a
-// writer keeps newcomers out for half a second, in which most readers finish. Then he lets them
-// pass for ten times as long, then keeps them out for twice as long as before, and so on.
+// a queue, on the other hand, everybody waits behind a writer who waits for one long reader. Here
+// new readers wait behind a writer as long as those inside have come lately and will soon be gone;
+// one who stays long lets them pass. When a writer leaves, the readers who waited for him go first.
 //
 // A thread must not take it shared twice.
 
 #pragma once
 
 #include <chrono>
+#include <condition_variable>
 #include <mutex>
-#include <shared_mutex>
+#include <thread>
+#include <vector>
+
+#include "adt/types.h"
 
 namespace vor::util {
 
 class fair_lock {
 public:
-    void lock() {
-        const std::lock_guard first(turn);
-        for (std::chrono::milliseconds wait(500);; wait *= 2) {
-            if (try_lock_for(wait) || try_inner(10 * wait)) return;
-        }
-    }
-    // Newcomers wait meanwhile.
-    bool try_lock_for(std::chrono::milliseconds wait) {
-        const std::lock_guard closed(gate);
-        return try_inner(wait);
-    }
-    bool try_lock() {
-        const std::unique_lock closed(gate, std::try_to_lock);
-        return closed && inner.try_lock();
-    }
-    void lock_shared() {
-        const std::lock_guard passing(gate);
-        inner.lock_shared();
-    }
-    void unlock() { inner.unlock(); }
-    void unlock_shared() { inner.unlock_shared(); }
+    void lock();
+    bool try_lock();
+    void unlock();
+    void lock_shared();
+    void unlock_shared();
 
 private:
-    // By this clock: the thread sanitizer doesn't see locks that are waited for by the other one.
-    bool try_inner(std::chrono::milliseconds wait) {
-        return inner.try_lock_until(std::chrono::system_clock::now() + wait);
-    }
+    using clock = std::chrono::steady_clock;
+    struct reader {
+        std::thread::id thread;
+        clock::time_point since;
+    };
 
-    std::mutex turn;  // of the writers
-    std::mutex gate;
-    std::shared_timed_mutex inner;
+    bool is_free() const { return !writing && readers.empty() && passing == 0; }
+    clock::time_point end_of_patience() const;
+
+    std::mutex mutex;
+    std::condition_variable changed;
+    std::vector<reader> readers;  // inside, the first one for the longest time
+    bool writing = false;
+    u64 waiting_readers = 0;
+    u64 passing = 0;  // of these, how many may go in before the next writer
+    u64 waiting_writers = 0;
+    clock::time_point waiting_since;  // the writers
 };
 
 }  // namespace vor::util

@@ -5,6 +5,7 @@
 // places, and a load moves the tables over. Until that moment the database stays as it is, whatever
 // fails.
 
+#include <functional>
 #include <mutex>
 
 #include "algorithm/str.h"
@@ -57,9 +58,10 @@ bool make_tables(disk::db& database, const xstring& backup) {
     return true;
 }
 
+using work_on = std::function<bool(disk::db& fresh)>;
+
 // The database beside this one, which make fills and take puts to use, alone.
-template <class Make, class Take>
-bool make_beside(disk::db& database, Make make, Take take) {
+bool make_beside(disk::db& database, const work_on& make, const work_on& take) {
     // Two at a time would build in the same directory. A script may load or restore another one:
     // that is this thread again, with another database.
     static std::recursive_mutex making;

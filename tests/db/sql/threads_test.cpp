@@ -111,8 +111,9 @@ TEST(threads, work_in_little_memory) {
 // The database's files change places between two statements.
 TEST(threads, restore_beside_other_statements) {
     engine e;
-    for (const char* s : {"create table t (v i32(true))", "insert into t (v) values (1), (2)",
-                          "backup path = \"b.gz\""})
+    for (const char* s : {"create table u (v i32(true))", "insert into u (v) values (1)",
+                          "save u path = \"u.sql\"", "drop table u", "create table t (v i32(true))",
+                          "insert into t (v) values (1), (2)", "backup path = \"b.gz\""})
         ASSERT_EQ(e.run(s), "ok");
 
     std::atomic<bool> restoring = true;
@@ -125,9 +126,16 @@ TEST(threads, restore_beside_other_statements) {
             }
         });
     }
+    std::thread loading([&] {  // a restore may take the table away again
+        while (restoring) {
+            run(*e.database, "load u path = \"u.sql\"");
+            run(*e.database, "drop table u");
+        }
+    });
     for (int i = 0; i < 10; ++i) EXPECT_TRUE(run(*e.database, "restore path = \"b.gz\""));
     restoring = false;
     for (std::thread& t : others) t.join();
+    loading.join();
     EXPECT_EQ(e.faults(), "");
     EXPECT_EQ(e.run("restore path = \"b.gz\""), "ok");
     EXPECT_EQ(e.tables(), "t 1:1 2:2\n");

@@ -1,0 +1,64 @@
+#include "util/fair_lock.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <shared_mutex>
+
+using vor::util::fair_lock;
+
+namespace {
+
+// Readers who always overlap, and two writers: each finds the other's work whole.
+TEST(fair_lock, nobody_starves) {
+    fair_lock lock;
+    std::atomic<bool> writers_are_done = false;
+    std::atomic<int> reads = 0;
+    int a = 0, b = 0;
+    std::vector<std::thread> readers;
+    for (int i = 0; i < 4; ++i) {
+        readers.emplace_back([&] {
+            while (!writers_are_done) {
+                const std::shared_lock inside(lock);
+                EXPECT_EQ(a, b);
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+                ++reads;
+            }
+        });
+    }
+    const auto write = [&] {
+        for (int i = 0; i < 100 || reads < 100; ++i) {
+            const int before = reads;
+            const std::unique_lock alone(lock);
+            EXPECT_LT(reads - before, 100);
+            ++a;
+            std::this_thread::yield();
+            ++b;
+        }
+    };
+    std::thread other(write);
+    write();
+    other.join();
+    writers_are_done = true;
+    for (std::thread& reader : readers) reader.join();
+}
+
+TEST(fair_lock, newcomers_pass_who_waits_for_a_long_reader) {
+    fair_lock lock;
+    lock.lock_shared();
+    std::atomic<bool> written = false;
+    std::thread writer([&] {
+        const std::unique_lock alone(lock);
+        written = true;
+    });
+    for (int i = 0; i < 3; ++i) {
+        std::thread newcomer([&] { const std::shared_lock inside(lock); });
+        newcomer.join();
+        EXPECT_FALSE(lock.try_lock());
+    }
+    EXPECT_FALSE(written);
+    lock.unlock_shared();
+    writer.join();
+}
+
+}  // namespace
