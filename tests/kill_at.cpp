@@ -37,8 +37,13 @@ bool dies_here() {
     return changes_left && --changes_left == 0;
 }
 
+[[noreturn]] void die() {
+    history::lose();
+    _exit(killed);
+}
+
 void change() {
-    if (dies_here()) _exit(killed);
+    if (dies_here()) die();
 }
 
 bool has_no_room() {
@@ -71,10 +76,24 @@ bool kill_at(u64 n, const std::function<void()>& work) {
     return died;
 }
 
+u64 changes_of(const std::function<void()>& work) {
+    static u64& count = shared_number();
+    kill_at(~u64{0}, [&] {
+        work();
+        count = ~u64{0} - changes_left;
+    });
+    return count;
+}
+
+u64& shared_number() {
+    constexpr int access = PROT_READ | PROT_WRITE;
+    return *static_cast<u64*>(
+        mmap(nullptr, sizeof(u64), access, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+}
+
 u64& finished_steps() {
-    static void* const shared =
-        mmap(nullptr, sizeof(u64), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
-    return *static_cast<u64*>(shared);
+    static u64& steps = shared_number();
+    return steps;
 }
 
 disk_full_at::disk_full_at(u64 n) {
@@ -114,7 +133,7 @@ int __real_ftruncate(int fd, off_t len);
 int __wrap_ftruncate(int fd, off_t len) {
     const std::lock_guard hold(one_at_a_time);
     change();
-    history::cut(nullptr, fd, static_cast<u64>(len));
+    history::before_cut("/proc/self/fd/" + std::to_string(fd), static_cast<u64>(len));
     return __real_ftruncate(fd, len);
 }
 
@@ -122,9 +141,9 @@ int __real_rename(const char* from, const char* to);
 int __wrap_rename(const char* from, const char* to) {
     const std::lock_guard hold(one_at_a_time);
     change();
-    history::keep(to);
+    history::before_loss(to);
     const int failed = __real_rename(from, to);
-    if (!failed) history::renamed(from, to);
+    if (!failed) history::changed(history::kind::rename, from, to);
     return failed;
 }
 
@@ -132,9 +151,9 @@ int __real_unlink(const char* path);
 int __wrap_unlink(const char* path) {
     const std::lock_guard hold(one_at_a_time);
     change();
-    history::keep(path);
+    history::before_loss(path);
     const int failed = __real_unlink(path);
-    if (!failed) history::removed(path);
+    if (!failed) history::changed(history::kind::remove, path);
     return failed;
 }
 
@@ -143,7 +162,7 @@ int __wrap_mkdir(const char* path, mode_t mode) {
     const std::lock_guard hold(one_at_a_time);
     change();
     const int failed = __real_mkdir(path, mode);
-    if (!failed) history::made_dir(path);
+    if (!failed) history::changed(history::kind::make_dir, path);
     return failed;
 }
 
@@ -152,7 +171,7 @@ int __wrap_rmdir(const char* path) {
     const std::lock_guard hold(one_at_a_time);
     change();
     const int failed = __real_rmdir(path);
-    if (!failed) history::removed_dir(path);
+    if (!failed) history::changed(history::kind::remove_dir, path);
     return failed;
 }
 
@@ -177,17 +196,12 @@ int __wrap_unlinkat(int dir, const char* name, int flags) {
 // Nothing has to reach this machine's device.
 int __wrap_fdatasync(int fd) {
     const std::lock_guard hold(one_at_a_time);
-    history::synced(fd, false);
+    history::synced(fd);
     return 0;
 }
 int __wrap_fsync(int fd) {
     const std::lock_guard hold(one_at_a_time);
-    history::synced(fd, false);
-    return 0;
-}
-int __wrap_syncfs(int fd) {
-    const std::lock_guard hold(one_at_a_time);
-    history::synced(fd, true);
+    history::synced(fd);
     return 0;
 }
 
@@ -223,7 +237,7 @@ int __wrap_renameat2(int a, const char* from, int b, const char* to, unsigned fl
     const std::lock_guard hold(one_at_a_time);
     change();
     const int failed = __real_renameat2(a, from, b, to, flags);
-    if (!failed) history::exchanged(from, to);
+    if (!failed) history::changed(history::kind::exchange, from, to);
     return failed;
 }
 
@@ -238,9 +252,9 @@ int __wrap_open(const char* path, int flags, ...) {
     const std::lock_guard hold(one_at_a_time);
     const bool makes = flags & O_CREAT && access(path, F_OK) != 0;
     if (flags & O_TRUNC || makes) change();
-    if (flags & O_TRUNC && !makes) history::cut(path, -1, 0);
+    if (flags & O_TRUNC && !makes) history::before_cut(path, 0);
     const int fd = __real_open(path, flags, mode);
-    if (fd >= 0 && makes) history::made(path);
+    if (fd >= 0 && makes) history::changed(history::kind::make, path);
     return fd;
 }
 
@@ -249,10 +263,10 @@ ssize_t __wrap_write(int fd, const void* from, size_t n) {
     if (has_no_room()) return -1;
     const std::lock_guard hold(one_at_a_time);
     change();
-    history::write(fd, static_cast<u64>(lseek(fd, 0, SEEK_CUR)), n);
+    history::before_write(fd, static_cast<u64>(lseek(fd, 0, SEEK_CUR)), n);
     if (n > 1 && dies_here()) {
         (void)!__real_write(fd, from, n / 2);
-        _exit(killed);
+        die();
     }
     return __real_write(fd, from, n);
 }
@@ -262,10 +276,10 @@ ssize_t __wrap_pwrite(int fd, const void* from, size_t n, off_t at) {
     if (has_no_room()) return -1;
     const std::lock_guard hold(one_at_a_time);
     change();
-    history::write(fd, static_cast<u64>(at), n);
+    history::before_write(fd, static_cast<u64>(at), n);
     if (n > 1 && dies_here()) {
         (void)!__real_pwrite(fd, from, n / 2, at);
-        _exit(killed);
+        die();
     }
     return __real_pwrite(fd, from, n, at);
 }
@@ -277,10 +291,10 @@ ssize_t __wrap_pwritev(int fd, const iovec* parts, int count, off_t at) {
     change();
     u64 n = 0;
     for (int i = 0; i < count; ++i) n += parts[i].iov_len;
-    history::write(fd, static_cast<u64>(at), n);
+    history::before_write(fd, static_cast<u64>(at), n);
     if (dies_here()) {
         (void)!__real_pwrite(fd, parts->iov_base, parts->iov_len / 2, at);
-        _exit(killed);
+        die();
     }
     return __real_pwritev(fd, parts, count, at);
 }

@@ -22,9 +22,15 @@
 // Whether the child died at its n-th change, n counting from 1. Failed checks in it fail the test.
 bool kill_at(u64 n, const std::function<void()>& work);
 
+// How many changes it makes, in a child of its own.
+u64 changes_of(const std::function<void()>& work);
+
 // For the child to count what it was told to be done: whatever is finished must last. The parent
 // reads the number that the child had reached. Begins at 0 in each child.
 u64& finished_steps();
+
+// A new number that this process shares with the children it will have.
+u64& shared_number();
 
 // As long as it lives, the n-th write of this process and all later ones find the disk full.
 struct disk_full_at {

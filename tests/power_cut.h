@@ -1,12 +1,11 @@
 // What a power cut leaves: of all that was not synced, any part may be missing.
 //
-//   killed = cut_power_at(n, dir.path, seed, [] { ... });   // like kill_at, then loses a random
-//   part check(synced_steps(), finished_steps());
+//   killed = cut_power_at(n, seed, journal, [] { ... });  // like kill_at, then loses some of it
+//   check(synced_steps(), finished_steps());              // at least, at most
 //
-// The model: a sector of 512 bytes holds what it held at some moment since its file was synced, so
-// does the file's length. Names, directories and cut files are changed in order, as file systems
-// with a journal do it: the latest such changes are missing. Files are synced by fdatasync, fsync
-// or syncfs.
+// A sector of 512 bytes holds what it held at some moment since its file was synced, and so it is
+// with the file's length. Changes of names and cuts of files are kept in their order, as file
+// systems with a journal do it: the latest ones are missing.
 
 #pragma once
 
@@ -14,24 +13,24 @@
 
 #include "kill_at.h"
 
-// dir: an absolute path, everything that the child changes lies below it.
-bool cut_power_at(u64 n, const std::string& dir, u64 seed, const std::function<void()>& work);
+// The seed says what is lost; each four in a row are four ways to lose. journal: the path of the
+// file whose syncs synced_steps() knows.
+bool cut_power_at(u64 n, u64 seed, const std::string& journal, const std::function<void()>& work);
 
 // finished_steps() when the journal was last synced.
-u64 synced_steps();
+u64& synced_steps();
 
-// What the caught calls tell. Each does nothing unless the power will be cut.
+// What the caught calls tell. Nothing is noted unless the power will be cut.
 namespace history {
 
-void write(int fd, u64 at, u64 len);               // before it
-void cut(const char* path, int fd, u64 len);       // before it; one of path and fd
-void made(const char* path);                       // after it
-void made_dir(const char* path);                   // after it
-void removed_dir(const char* path);                // after it
-void keep(const char* path);                       // before a file loses this name
-void removed(const char* path);                    // after it
-void renamed(const char* from, const char* to);    // after it
-void exchanged(const char* from, const char* to);  // after it
-void synced(int fd, bool all);
+enum class kind { write, cut, make, make_dir, remove, remove_dir, rename, exchange };
+
+void before_write(int fd, u64 at, u64 len);
+void before_cut(const std::string& path, u64 len);
+void before_loss(const char* path);  // of that name of a file
+void changed(kind what, const char* from, const char* to = "");
+void synced(int fd);
+
+void lose();  // now the power is cut
 
 }  // namespace history

@@ -1,4 +1,5 @@
-// A directory of a test's own, which goes with everything in it.
+// A directory of a test's own, which goes with everything in it. It lies in memory where there is
+// room for it: tests that make thousands of databases would wait for the disk most of the time.
 
 #pragma once
 
@@ -11,7 +12,7 @@
 
 class temp_dir {
 public:
-    temp_dir() : path((std::filesystem::temp_directory_path() / "qel_XXXXXX").string()) {
+    temp_dir() : path(parent() + "/qel_XXXXXX") {
         if (!mkdtemp(path.data())) abort();
     }
     ~temp_dir() { std::filesystem::remove_all(path); }
@@ -25,4 +26,14 @@ public:
     }
 
     std::string path;
+
+private:
+    static std::string parent() {
+        const std::string memory = "/dev/shm";
+        std::error_code none;
+        const auto space = std::filesystem::space(memory, none);
+        const bool has_room = !none && space.available >> 30;
+        return has_room && !getenv("TMPDIR") ? memory
+                                             : std::filesystem::temp_directory_path().string();
+    }
 };

@@ -103,13 +103,8 @@ bool rec_file::sync() const {
     return ::fdatasync(fd) == 0;
 }
 
-bool rec_file::send() const {
+void rec_file::send() const {
     (void)::sync_file_range(fd, 0, 0, SYNC_FILE_RANGE_WRITE);
-    return true;
-}
-
-bool rec_file::sync_all() const {
-    return ::syncfs(fd) == 0;
 }
 
 bool rec_file::lock() {

@@ -46,9 +46,8 @@ public:
 
     u64 length() const;  // 0 when it can't be told
 
-    [[nodiscard]] bool sync() const;      // content and length are on the device
-    bool send() const;                    // on their way there
-    [[nodiscard]] bool sync_all() const;  // so are all files and directories of its file system
+    [[nodiscard]] bool sync() const;  // content and length are on the device
+    void send() const;                // on their way there
 
     // False: somebody else has locked the file. The lock ends when the file is closed.
     [[nodiscard]] bool lock();

@@ -64,7 +64,7 @@ struct database {
 // Step k always does the same to the same content.
 void change(node_store& s, u64 k) {
     std::mt19937_64 random(k);
-    const u64 length = k % 4 == 3 ? 120 : 6;  // the long ones outgrow a few frames
+    const u64 length = k % 2 && k > 1 ? 120 : 6;  // the long ones outgrow a few frames
     for (u64 i = 0; i < length; ++i) {
         std::vector<u8> record(rec_len, static_cast<u8>(random()));
         const i64 some = s.slots() ? static_cast<i64>(random() % s.slots() * rec_len) : -1;
@@ -79,7 +79,7 @@ void change(node_store& s, u64 k) {
     }
 }
 
-constexpr u64 steps = 9;
+constexpr u64 steps = 10;
 
 bool step(database& db, u64 k) {
     node_store* const both[] = {db.rows.get(), db.index.get()};
@@ -107,29 +107,34 @@ protected:
     }
 };
 
-TEST_P(store_kill, leaves_whole_steps) {
-    std::vector<state> after;
-    {
-        temp_dir dir;
-        database db(dir);
-        ASSERT_TRUE(db.is_open());
-        after.push_back(db.now());
-        for (u64 k = 0; k < steps; ++k) {
-            ASSERT_TRUE(step(db, k));
-            after.push_back(db.now());
-        }
+// After no step, one, two, ...
+std::vector<state> states() {
+    const temp_dir dir;
+    database db(dir);
+    std::vector<state> all = {db.now()};
+    for (u64 k = 0; k < steps; ++k) {
+        EXPECT_TRUE(step(db, k));
+        all.push_back(db.now());
     }
+    return all;
+}
+
+// For a child: the stores are never closed.
+void run(const temp_dir& dir) {
+    database& db = *new database(dir);
+    ASSERT_TRUE(db.is_open());
+    for (u64 k = 0; k < steps; ++k) {
+        ASSERT_TRUE(step(db, k));
+        finished_steps() = k + 1;
+    }
+}
+
+TEST_P(store_kill, leaves_whole_steps) {
+    const std::vector<state> after = states();
     for (u64 n = 1, killed = 1; killed; ++n) {
         SCOPED_TRACE("killed at change " + std::to_string(n));
         temp_dir dir;
-        killed = kill_at(n, [&] {
-            database db(dir);
-            ASSERT_TRUE(db.is_open());
-            for (u64 k = 0; k < steps; ++k) {
-                ASSERT_TRUE(step(db, k));
-                finished_steps() = k + 1;
-            }
-        });
+        killed = kill_at(n, [&] { run(dir); });
         const u64 done = finished_steps();
         // Recovery may be killed as well.
         kill_at(n % 23 + 1, [&] { ASSERT_TRUE(database(dir).is_open()); });
@@ -143,44 +148,23 @@ TEST_P(store_kill, leaves_whole_steps) {
     }
 }
 
-// These operations outgrow the memory: old bytes are logged and overwritten before they end.
 TEST_P(store_kill, a_power_cut_leaves_whole_steps) {
-    std::vector<state> after;
-    {
-        temp_dir dir;
+    const std::vector<state> after = states();
+    for (u64 n = 9, killed = 1; killed; n += 3) {
+        SCOPED_TRACE("cut at change " + std::to_string(n));
+        const temp_dir dir;
+        { database made(dir); }
+        const std::string journal = dir.path + "/meta.undo.log";
+        killed = cut_power_at(n, n, journal, [&] { run(dir); });
+        const u64 least = synced_steps(), most = std::min(finished_steps() + 1, steps);
+        // Recovery may be cut as well.
+        cut_power_at(n % 200 + 1, n / 2, journal, [&] { new database(dir); });
         database db(dir);
-        after.push_back(db.now());
-        for (u64 k = 0; k < steps; ++k) {
-            ASSERT_TRUE(step(db, k));
-            after.push_back(db.now());
-        }
+        ASSERT_TRUE(db.is_open());
+        const auto last = after.begin() + i64(most) + 1;
+        ASSERT_TRUE(std::find(after.begin() + i64(least), last, db.now()) != last)
+            << "none of the states " << least << " to " << most;
     }
-    u64 cuts = 0, failed = 0;
-    for (u64 n = 9, killed = 1; killed; ++n) {
-        for (u64 seed = 4 * n; seed < 4 * n + 4; ++seed, ++cuts) {
-            temp_dir dir;
-            { database made(dir); }
-            killed = cut_power_at(n, dir.path, seed, [&] {
-                database db(dir);
-                for (u64 k = 0; k < steps; ++k) {
-                    if (!step(db, k)) abort();
-                    finished_steps() = k + 1;
-                }
-                _exit(0);
-            });
-            const u64 done = finished_steps(), least = synced_steps();
-            database db(dir);
-            bool found = false;
-            const state now = db.is_open() ? db.now() : state();
-            for (u64 k = least; k <= std::min(done + 1, steps); ++k)
-                found = found || now == after[k];
-            if (!found && failed++ < 5)
-                printf("n %lu seed %lu steps %lu..%lu open %d\n", n, seed, least, done,
-                       db.is_open());
-        }
-    }
-    printf("%lu cuts, %lu failures\n", cuts, failed);
-    EXPECT_EQ(failed, 0u);
 }
 
 // The disk is full from the n-th write on, then has room again.

@@ -182,7 +182,7 @@ void catalogue::repair(owner& files) {
                 "will restore it to log.\n",
                 backup_file, detail_length ? "" : " db");
         }
-        if (!put_right(record, files) || !log.sync_all() || !disarm() || !log.sync()) return;
+        if (!put_right(record, files) || !sync_files(dir, "") || !disarm() || !log.sync()) return;
     }
     ::unlink(backup.data);
 }
@@ -202,7 +202,7 @@ bool catalogue::put_right(const u8* record, owner& files) {
             return true;
         case op::rename:
             if (!(now == before)) files.move_files(now, before);
-            if (!log.sync_all()) return false;  // the slot tells where the files may be
+            if (!sync_dir(dir)) return false;  // the slot tells where the files may be
             rename(index, before);
             return true;
         case op::drop:
@@ -252,7 +252,7 @@ void catalogue::change::leave_to_repair() {
 }
 
 bool catalogue::change::finish() {
-    const auto synced = [&] { return owner.meta.sync() && sync_files(owner.dir, "/"); };
+    const auto synced = [&] { return owner.meta.sync() && sync_dir(owner.dir); };
     if (slot != none && !((!lasts || synced()) && owner.disarm() && (!lasts || owner.log.sync())))
         leave_to_repair();
     slot = none;

@@ -121,6 +121,15 @@ void remove_new(const xstring& prefix) {
     remove_all(prefix, built_suffixes, fresh);
 }
 
+bool sync_new(const xstring& prefix) {
+    for (const char* suffix : built_suffixes) {
+        disk_adt::rec_file file;
+        if (!file.open(prefix + suffix + fresh, disk_adt::rec_file::mode::existing) || !file.sync())
+            return false;
+    }
+    return true;
+}
+
 bool install_new(const xstring& prefix) {
     bool ok = true;
     for (const char* suffix : built_suffixes) {
@@ -152,21 +161,29 @@ leftovers find_leftovers(const xstring& dir) {
     return found;
 }
 
+bool sync_dir(const xstring& dir) {
+    const dir_handle handle(::opendir(dir.data));
+    return handle && ::fsync(::dirfd(handle.get())) == 0;
+}
+
 // All are on their way before the first is waited for.
 bool sync_files(const xstring& dir, const char* end) {
     const dir_handle handle(::opendir(dir.data));
     if (!handle) return false;
-    bool ok = true;
     for (const bool wait : {false, true}) {
         ::rewinddir(handle.get());
         while (const dirent* entry = ::readdir(handle.get())) {
             if (entry->d_type == DT_DIR || !ends_with(xstring_view(entry->d_name), end)) continue;
             disk_adt::rec_file file;
-            ok = ok && file.open(path_of(dir, entry->d_name), disk_adt::rec_file::mode::existing) &&
-                 (wait ? file.sync() : file.send());
+            if (!file.open(path_of(dir, entry->d_name), disk_adt::rec_file::mode::existing))
+                return false;
+            if (!wait)
+                file.send();
+            else if (!file.sync())
+                return false;
         }
     }
-    return ok && ::fsync(::dirfd(handle.get())) == 0;
+    return ::fsync(::dirfd(handle.get())) == 0;
 }
 
 static bool remove_tree(int dir, const char* name) {

@@ -44,6 +44,7 @@ void bring_back(const xstring& prefix);  // .will_delete files replace what stan
 void remove_aside(const xstring& prefix);
 
 void remove_new(const xstring& prefix);
+bool sync_new(const xstring& prefix);  // the .new files' content is on the device
 // Puts the .new files in place of closed ones, the old ones' undo logs going first.
 bool install_new(const xstring& prefix);
 
@@ -56,7 +57,9 @@ struct leftovers {
 };
 leftovers find_leftovers(const xstring& dir);
 
-// The directory is on the device, and so are its files whose names end so.
+// What the directory says about its files is on the device: their names, not their content.
+bool sync_dir(const xstring& dir);
+// So are the files whose names end so.
 bool sync_files(const xstring& dir, const char* end);
 
 // Removes a directory with everything in it, asking for no memory. True when it is gone.

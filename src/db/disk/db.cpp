@@ -222,11 +222,10 @@ bool db::exchange_with(db& other) {
     other.close_tables();
     // Each lock stays with its directory, so this one's path is never free for another process.
     const auto swap = [&] {
-        const bool done = guard.sync_all() && swap_directories(other.dir);
-        if (!done) return false;
-        (void)guard.sync_all();  // before the old content is removed
+        if (!swap_directories(other.dir)) return false;
+        (void)sync_dir(path_of(dir, ".."));  // before the old content is removed
         std::swap(guard, other.guard);
-        return done;
+        return true;
     };
     const bool done = swap();
     bool opened = open();

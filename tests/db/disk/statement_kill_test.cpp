@@ -33,9 +33,12 @@ struct change {
     const char* name;
     bool (*run)(db& base);
 };
+void PrintTo(const change& c, std::ostream* out) {
+    *out << c.name;
+}
 
 // On the tables t (a i32! b i32 c string08) with rows 1 to 5 and u (a i32) with one row.
-const std::vector<change> row_changes = {
+const change row_changes[] = {
     {"insert", [](db& b) { return insert(*b.tab_of("t"), "6 6 f"); }},
     {"refused insert",
      [](db& b) {
@@ -72,7 +75,7 @@ const std::vector<change> row_changes = {
      }},
 };
 
-const std::vector<change> column_changes = {
+const change column_changes[] = {
     {"truncate", [](db& b) { return b.truncate_tab("t"); }},
     {"load", [](db& b) { return b.load_tab_from_csv("t", b.path() + ".csv", ",", false, false); }},
     {"add a column", [](db& b) { return add_columns(*b.tab_of("t"), "A i16!"); }},
@@ -123,15 +126,12 @@ void expect_sound(db& base) {
     }
 }
 
-class statement_kill : public testing::Test {
+class statement_kill : public testing::TestWithParam<change> {
 protected:
+    explicit statement_kill(const char* columns = "a i32! b i32 c string08") : columns(columns) {}
     ~statement_kill() override { util::write_cache_count = cache; }
 
-    void SetUp() override { make("a i32! b i32 c string08"); }
-
-    // The database that every case begins with. columns: of t.
-    void make(const char* columns) {
-        fs::remove_all(dir.path + "/made");
+    void SetUp() override {
         db base(dir / "made");
         tab* t = make_table(base, "t", columns);
         for (const char* row : {"1 1 a", "2 2 b", "3 3 c", "4 4 d", "5 5 e"}) {
@@ -140,7 +140,6 @@ protected:
         ASSERT_TRUE(insert(*make_table(base, "u", "a i32"), "1"));
         base.close();
         const std::string made = dir.path + "/made/";
-        files.clear();
         for (const auto& entry : fs::recursive_directory_iterator(made)) {
             if (!entry.is_regular_file()) continue;
             std::string bytes(entry.file_size(), 0);
@@ -148,6 +147,7 @@ protected:
             files[entry.path().string().substr(made.size())] = bytes;
         }
         std::ofstream(dir.path + "/qdb.csv") << "c,a,b\nx,11,12\ny,21,22\n";
+        find_states();
     }
 
     // The catalogues are megabytes of zeros: only what stands before them is copied.
@@ -163,18 +163,21 @@ protected:
         }
     }
 
-    void kill_everywhere(const std::vector<change>& changes);
-    void fill_the_disk_everywhere(const std::vector<change>& changes);
-    void run_out_of_memory_everywhere(const std::vector<change>& changes);
+    void kill_everywhere();
+    void fill_the_disk_everywhere();
 
     // What the tables hold before and after a change that nothing disturbs.
-    std::pair<std::string, std::string> states(const change& c) {
+    void find_states() {
         fresh_copy();
         db base(path);
-        const std::string before = state(base);
-        c.run(base);
-        return {before, state(base)};
+        before = state(base);
+        run(base);
+        after = state(base);
     }
+
+    const char* const columns;  // of t
+    bool (*const run)(db& base) = GetParam().run;
+    std::string before, after;
 
     std::map<std::string, std::string> files;  // of the database as every case finds it
     const u32 cache = util::write_cache_count;
@@ -182,117 +185,117 @@ protected:
     const xstring path = dir / "qdb";
 };
 
-void statement_kill::kill_everywhere(const std::vector<change>& changes) {
-    // Opening changes files too; being killed there is the stores' own test.
-    u64 opened = 0;
-    do {
+void statement_kill::kill_everywhere() {
+    // Opening changes files, too; being killed there is the stores' own test.
+    fresh_copy();
+    const u64 opened = changes_of([&] { new db(path); });
+    for (u64 n = opened + 1, killed = 1; killed && !HasFailure(); ++n) {
+        SCOPED_TRACE("killed at change " + std::to_string(n));
         fresh_copy();
-    } while (kill_at(++opened, [&] { new db(path); }));
-
-    for (const change& c : changes) {
-        const auto [before, after] = states(c);
-        for (u64 n = opened, killed = 1; killed; ++n) {
-            SCOPED_TRACE(std::string(c.name) + ", killed at change " + std::to_string(n));
-            fresh_copy();
-            killed = kill_at(n, [&] {
-                db& base = *new db(path);  // never closed: what is finished must last all the same
-                c.run(base);
-                ++finished_steps();
-                EXPECT_TRUE(util::write_cache_count || base.flush_journal());
-            });
-            // Now and then the repair is killed as well.
-            if (n % 4 == 0) kill_at(n % 16 + 1, [&] { db again(path); });
-            db base(path);
-            const std::string now = state(base);
-            EXPECT_TRUE(now == after || (now == before && !finished_steps())) << now;
-            expect_sound(base);
-            if (HasFailure()) return;
-        }
+        killed = kill_at(n, [&] {
+            db& base = *new db(path);  // never closed: what is finished must last all the same
+            run(base);
+            ++finished_steps();
+            EXPECT_TRUE(util::write_cache_count || base.flush_journal());
+        });
+        // Now and then the repair is killed as well.
+        if (n % 4 == 0) kill_at(n % 16 + 1, [&] { db again(path); });
+        db base(path);
+        const std::string now = state(base);
+        EXPECT_TRUE(now == after || (now == before && !finished_steps())) << now;
+        expect_sound(base);
     }
 }
 
-void statement_kill::fill_the_disk_everywhere(const std::vector<change>& changes) {
-    for (const change& c : changes) {
-        const auto [before, after] = states(c);
-        bool full = true;
-        for (u64 n = 1; full; ++n) {
-            SCOPED_TRACE(std::string(c.name) + ", disk full at write " + std::to_string(n));
-            fresh_copy();
-            std::string left;
-            bool done;
+void statement_kill::fill_the_disk_everywhere() {
+    bool full = true;
+    for (u64 n = 1; full && !HasFailure(); ++n) {
+        SCOPED_TRACE("disk full at write " + std::to_string(n));
+        fresh_copy();
+        std::string left;
+        bool done;
+        {
+            db base(path);
             {
-                db base(path);
-                {
-                    testing::internal::CaptureStdout();
-                    const disk_full_at write(n);
-                    done = c.run(base);
-                    full = write.was_reached();
-                    testing::internal::GetCapturedStdout();
-                }
-                left = state(base);
+                testing::internal::CaptureStdout();
+                const disk_full_at write(n);
+                done = run(base);
+                full = write.was_reached();
+                testing::internal::GetCapturedStdout();
             }
-            db base(path);
-            const std::string now = state(base);
-            EXPECT_TRUE(now == after || (now == before && !done)) << now;
-            EXPECT_TRUE(!done || left == after) << left;
-            expect_sound(base);
-            if (HasFailure()) return;
+            left = state(base);
         }
+        db base(path);
+        const std::string now = state(base);
+        EXPECT_TRUE(now == after || (now == before && !done)) << now;
+        EXPECT_TRUE(!done || left == after) << left;
+        expect_sound(base);
     }
 }
 
-void statement_kill::run_out_of_memory_everywhere(const std::vector<change>& changes) {
-    for (const change& c : changes) {
-        const auto [before, after] = states(c);
-        bool gone = true;
-        for (u64 n = 1; gone; n += 1 + n / 16) {
-            SCOPED_TRACE(std::string(c.name) + ", no memory from request " + std::to_string(n));
-            fresh_copy();
-            bool done = false;
-            {
-                db base(path);
-                const no_memory_at request(n);
-                try {
-                    done = c.run(base);
-                } catch (const std::bad_alloc&) {
-                }
-                gone = request.was_reached();
-            }
+TEST_P(statement_kill, anywhere) {
+    kill_everywhere();
+}
+
+TEST_P(statement_kill, disk_full) {
+    fill_the_disk_everywhere();
+}
+
+TEST_P(statement_kill, no_memory) {
+    bool gone = true;
+    for (u64 n = 1; gone && !HasFailure(); n += 1 + n / 16) {
+        SCOPED_TRACE("no memory from request " + std::to_string(n));
+        fresh_copy();
+        bool done = false;
+        {
             db base(path);
-            const std::string now = state(base);
-            EXPECT_TRUE(now == after || (now == before && !done)) << now;
-            expect_sound(base);
-            if (HasFailure()) return;
+            const no_memory_at request(n);
+            try {
+                done = run(base);
+            } catch (const std::bad_alloc&) {
+            }
+            gone = request.was_reached();
         }
+        db base(path);
+        const std::string now = state(base);
+        EXPECT_TRUE(now == after || (now == before && !done)) << now;
+        expect_sound(base);
     }
 }
 
-TEST_F(statement_kill, rows) {
-    kill_everywhere(row_changes);
-    fill_the_disk_everywhere(row_changes);
+std::string name_of(const testing::TestParamInfo<change>& info) {
+    std::string name = info.param.name;
+    std::replace(name.begin(), name.end(), ' ', '_');
+    return name;
 }
+INSTANTIATE_TEST_SUITE_P(rows, statement_kill, testing::ValuesIn(row_changes), name_of);
+INSTANTIATE_TEST_SUITE_P(columns, statement_kill, testing::ValuesIn(column_changes), name_of);
 
 // Here the record files follow after the statement.
-TEST_F(statement_kill, rows_with_a_flush) {
+using statement_kill_with_a_flush = statement_kill;
+
+TEST_P(statement_kill_with_a_flush, anywhere) {
     util::write_cache_count = 0;
-    kill_everywhere(row_changes);
+    kill_everywhere();
 }
 
-TEST_F(statement_kill, rows_with_a_direct_mapped_index) {
-    make("a i32# b i32 c string08");
-    kill_everywhere(row_changes);
-    fill_the_disk_everywhere(row_changes);
+INSTANTIATE_TEST_SUITE_P(rows, statement_kill_with_a_flush, testing::ValuesIn(row_changes),
+                         name_of);
+
+struct statement_kill_direct_mapped : statement_kill {
+    statement_kill_direct_mapped() : statement_kill("a i32# b i32 c string08") {}
+};
+
+TEST_P(statement_kill_direct_mapped, anywhere) {
+    kill_everywhere();
 }
 
-TEST_F(statement_kill, without_memory) {
-    run_out_of_memory_everywhere(row_changes);
-    run_out_of_memory_everywhere(column_changes);
+TEST_P(statement_kill_direct_mapped, disk_full) {
+    fill_the_disk_everywhere();
 }
 
-TEST_F(statement_kill, columns_and_tables) {
-    kill_everywhere(column_changes);
-    fill_the_disk_everywhere(column_changes);
-}
+INSTANTIATE_TEST_SUITE_P(rows, statement_kill_direct_mapped, testing::ValuesIn(row_changes),
+                         name_of);
 
 }  // namespace
 }  // namespace vor::db::disk

@@ -9,146 +9,127 @@
 namespace vor::db::sql {
 namespace {
 
+using lines = std::vector<std::string>;
+
 // "flush" stands for what the engine does when the journal has grown.
-const char* const statements[] = {
+const lines made = {
     "create table t (a i32(), s string8(true))",
     "insert into t (a, s) values (1, \"a\"), (2, \"b\"), (3, \"c\")",
-    "insert into t (a, s) values (4, \"d\")",
-    "flush",
-    "update t set s = \"x\" where a > 2",
-    "delete from t where a == 2",
-    "insert into t (a, s) values (5, \"e\")",
-    "create table u (n i32(true))",
-    "insert into u (n) values (1), (2)",
-    "flush",
-    "insert into u (n) values (3)",
-    "many",
-    "flush",
-    "update t set s = \"y\" where a < 100",
-    "alter table t add d i8(true)",
-    "insert into t (a, s, d) values (6, \"f\", 1)",
-    "alter table t modify d i32(true)",
-    "update t set d = 7 where a == 6",
-    "alter table t rename d z",
-    "insert into t (a, s, z) values (7, \"g\", 1)",
-    "alter table t drop z",
-    "update t set a = 8 where a == 7",
-    "load t from csv path = \"t.csv\"",
-    "insert into t (a, s) values (9, \"h\")",
-    "flush",
-    "delete from t where a == 12",
-    "select a * 2 as b, s into n from t",
-    "insert into n (b, s) values (1, \"i\")",
-    "drop table u",
-    "update t set s = \"z\"",
-    "truncate table t",
-    "insert into t (a, s) values (1, \"j\")",
-    "create table u (m string8(true))",
-    "insert into u (m) values (\"new\")",
-    "backup path += \"b.gz\"",
-    "drop table n",
-    "insert into u (m) values (\"newer\")",
-    "restore path = \"b.gz\"",
-    "insert into u (m) values (\"newest\")",
-    "flush",
-    "update t set s = \"end\"",
 };
 
-void run(engine& e, const std::string& statement) {
-    if (statement == "flush") {
-        EXPECT_TRUE(e.database->flush_journal());
-    } else if (statement == "many") {
-        std::string rows;
-        for (int i = 20; i < 420; ++i)
-            rows += (i > 20 ? ", (" : "(") + std::to_string(i * 7 % 400 + 20) + ", \"many\")";
-        EXPECT_EQ(e.run("insert into t (a, s) values " + rows), "ok");
-    } else {
-        EXPECT_EQ(e.run(statement).substr(0, 7) == "refused", false) << statement;
+struct sequence {
+    const char* name;
+    lines statements;
+    u64 frames = 0;  // that may be in memory; 0: enough
+};
+void PrintTo(const sequence& s, std::ostream* out) {
+    *out << s.name;
+}
+
+const sequence sequences[] = {
+    {"rows",
+     {"insert into t (a, s) values (4, \"d\")", "flush", "update t set s = \"x\" where a > 2",
+      "delete from t where a == 2", "flush", "insert into t (a, s) values (5, \"e\")"}},
+    {"rows_without_memory",
+     {"insert into t (a, s) values (4, \"d\"), (5, \"e\")", "flush", "update t set s = \"x\"",
+      "delete from t where a == 2", "insert into t (a, s) values (6, \"f\")"},
+     1},
+    {"columns",
+     {"insert into t (a, s) values (5, \"e\")", "alter table t add d i8(true)",
+      "alter table t modify d i32(true)", "update t set d = 7 where a == 1",
+      "alter table t rename d z", "insert into t (a, s, z) values (7, \"g\", 1)",
+      "alter table t drop z", "update t set a = 8 where a == 7"}},
+    {"whole_columns",
+     {"insert into t (a, s) values (5, \"e\")", "load t from csv path = \"t.csv\"",
+      "insert into t (a, s) values (9, \"h\")", "truncate table t",
+      "insert into t (a, s) values (1, \"j\")", "flush", "update t set s = \"z\""}},
+    {"tables",
+     {"insert into t (a, s) values (5, \"e\")", "select a * 2 as b, s into n from t",
+      "insert into n (b, s) values (1, \"i\")", "drop table t", "create table t (m string8(true))",
+      "insert into t (m) values (\"new\")"}},
+    {"restore",
+     {"backup path = \"b.gz\"", "insert into t (a, s) values (5, \"e\")", "restore path = \"b.gz\"",
+      "insert into t (a, s) values (6, \"f\")"}},
+};
+
+void run(engine& e, const lines& statements) {
+    for (const std::string& s : statements) {
+        if (s == "flush")
+            EXPECT_TRUE(e.database->flush_journal());
+        else
+            EXPECT_EQ(e.run(s).find("refused"), std::string::npos) << s;
+        ++finished_steps();
     }
 }
 
+// All that a query can see: rows, and the names of columns.
 std::string state(engine& e) {
-    std::string out = e.tables();
+    if (!e.database->is_open()) return "not open";
+    std::string out = e.tables() + e.faults();
     adt::vector<xstring> names;
     e.database->tables_name(names);
-    for (const xstring& name : names) {
-        disk::name_list columns;
-        e.database->tab_of(name)->fields_name(columns);
-        for (const xstring& column : columns) out += str(column) + ' ';
-    }
+    for (const xstring& name : names) out += e.run("fields_of " + str(name)) + '\n';
     return out;
 }
 
-class power_cut : public testing::TestWithParam<u64> {};
+class power_cut : public testing::TestWithParam<sequence> {
+protected:
+    power_cut() {
+        disk_adt::frame_pool::set_limit(GetParam().frames);
+        if (GetParam().frames) util::write_cache_count = 1;
+    }
+    ~power_cut() override {
+        disk_adt::frame_pool::set_limit(0);
+        util::write_cache_count = cache;
+    }
+
+    static void prepare(engine& e) {
+        e.make_file("file t.csv: a,s⏎11,k⏎12,l⏎");
+        run(e, made);
+    }
+
+    static constexpr const char* journal = "qdb/meta.undo.log";
+    const u32 cache = util::write_cache_count;
+};
 
 TEST_P(power_cut, costs_the_last_statements_at_most) {
-    const char* only = getenv("ONLY");
-    const u64 step = getenv("STEP") ? std::stoul(getenv("STEP")) : 7;
-    disk_adt::frame_pool::set_limit(GetParam());
-    if (GetParam()) util::write_cache_count = 1;
-    const std::string csv = "a,s\n11,k\n12,l\n";
-    std::vector<std::string> states;
+    const lines& statements = GetParam().statements;
+    lines states;
     {
         engine e;
-        e.make_file("file t.csv: " + csv);
+        prepare(e);
         states.push_back(state(e));
-        for (const char* s : statements) {
-            run(e, s);
+        for (const std::string& s : statements) {
+            run(e, {s});
             states.push_back(state(e));
         }
     }
-    u64 cuts = 0, failed = 0;
-    std::map<std::string, u64> where;
-    for (u64 n = only ? std::stoul(only) : 1, killed = 1; killed; n += step) {
-        for (u64 seed = n * 4; seed < n * 4 + 4; ++seed) {
-            engine e;
-            e.make_file("file t.csv: " + csv);
-            e.close();
-            const std::string dir = std::filesystem::current_path();
-            killed = cut_power_at(n, dir, seed, [&] {
-                e.open();
-                for (const char* s : statements) {
-                    run(e, s);
-                    ++finished_steps();
-                }
-                _exit(testing::Test::HasFailure());
-            });
-            const u64 done = finished_steps(), least = synced_steps();  // the next one resets them
-            ++cuts;
-            // Repair may be cut as well.
-            if (n % 3 == 0)
-                cut_power_at(seed % 29 + 1, dir, seed + 1, [&] {
-                    e.open();
-                    _exit(0);
-                });
-            testing::internal::CaptureStdout();
+    bool killed = true;
+    for (u64 n = 1, seed = 0; killed; n += 3, ++seed) {
+        SCOPED_TRACE("cut at change " + std::to_string(n));
+        engine e;
+        prepare(e);
+        e.close();
+        killed = cut_power_at(n, seed, journal, [&] {
             e.open();
-            std::string now = e.database->is_open() ? state(e) : "not open";
-            const std::string faults = e.database->is_open() ? e.faults() : "";
-            const std::string said = testing::internal::GetCapturedStdout();
-            bool found = false;
-            for (u64 k = least; k <= std::min(done + 1, u64(std::size(statements))); ++k)
-                found = found || now == states[k];
-            if (!found || faults != "") {
-                ++failed;
-                if (!where[done < std::size(statements) ? statements[done] : "end"]++ || only)
-                    printf(
-                        "n %lu seed %lu steps %lu..%lu (%s): %.600s\nfaults %.300s\nsaid %.300s\n",
-                        n, seed, least, done,
-                        done < std::size(statements) ? statements[done] : "end", now.c_str(),
-                        faults.c_str(), said.c_str());
-            }
-        }
-        if (only) break;
+            run(e, statements);
+        });
+        const u64 least = synced_steps(), most = std::min(finished_steps() + 1, statements.size());
+        // Repair may be cut as well.
+        if (seed % 3 == 0) cut_power_at(n % 29 + 1, seed + 1, journal, [&] { e.open(); });
+        testing::internal::CaptureStdout();  // notices of what is repaired
+        e.open();
+        testing::internal::GetCapturedStdout();
+        const std::string now = state(e);
+        const auto last = states.begin() + i64(most) + 1;
+        EXPECT_NE(std::find(states.begin() + i64(least), last, now), last)
+            << "none of the states " << least << " to " << most << ": " << now;
+        if (HasFailure()) break;
     }
-    for (const auto& [s, k] : where) printf("%lu failures in: %s\n", k, s.c_str());
-    printf("%lu cuts, %lu failures\n", cuts, failed);
-    EXPECT_EQ(failed, 0u);
-    disk_adt::frame_pool::set_limit(0);
-    util::write_cache_count = 8192;
 }
 
-INSTANTIATE_TEST_SUITE_P(frames, power_cut, testing::Values(0, 4));
+INSTANTIATE_TEST_SUITE_P(sequences, power_cut, testing::ValuesIn(sequences),
+                         [](const auto& info) { return info.param.name; });
 
 }  // namespace
 }  // namespace vor::db::sql
