@@ -97,10 +97,15 @@ bool balanced_writer::finish() {
     return done;
 }
 
+static bool sync_file(const adt::string::xstring& path) {
+    rec_file file;
+    return file.open(path, rec_file::mode::existing) && file.sync();
+}
+
 bool swap_in(node_store& store) {
     const adt::string::xstring data_path = store.data_path() + ".new";
     const adt::string::xstring free_path = store.free_path() + ".new";
-    const bool swapped = store.close() &&
+    const bool swapped = sync_file(free_path) && sync_file(data_path) && store.close() &&
                          std::rename(free_path.data, store.free_path().data) == 0 &&
                          std::rename(data_path.data, store.data_path().data) == 0;
     return store.reopen() && swapped;

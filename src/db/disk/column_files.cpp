@@ -121,15 +121,6 @@ void remove_new(const xstring& prefix) {
     remove_all(prefix, built_suffixes, fresh);
 }
 
-bool sync_new(const xstring& prefix) {
-    for (const char* suffix : built_suffixes) {
-        disk_adt::rec_file file;
-        if (!file.open(prefix + suffix + fresh, disk_adt::rec_file::mode::existing) || !file.sync())
-            return false;
-    }
-    return true;
-}
-
 bool install_new(const xstring& prefix) {
     bool ok = true;
     for (const char* suffix : built_suffixes) {

@@ -44,7 +44,6 @@ void bring_back(const xstring& prefix);  // .will_delete files replace what stan
 void remove_aside(const xstring& prefix);
 
 void remove_new(const xstring& prefix);
-bool sync_new(const xstring& prefix);  // the .new files' content is on the device
 // Puts the .new files in place of closed ones, the old ones' undo logs going first.
 bool install_new(const xstring& prefix);
 

@@ -115,7 +115,7 @@ bool field<T>::import_from(std::FILE* stream) {
 template <class T>
 bool field<T>::replace(field_builder<T>& content) {
     if (content.count() == 0) return true;
-    if (!content.build() || !column_files::sync_new(column_path())) return false;
+    if (!content.build()) return false;
     content.keep();
     const bool replaced = disk_adt::swap_in(store()) && idx->swap_in();
     reload();

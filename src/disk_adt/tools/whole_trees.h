@@ -34,10 +34,7 @@ bool replace_content(avl_t<E, sized>& tree, auto fill) {
         const auto same = [](const E& a, const E& b) { return adt::order<E>::cmp(a, b) == 0; };
         const auto put = [&](const E& e) { return to.put(e); };
         if (!entries.each(same, put) || !to.finish()) return false;
-        // The new files must be on the device before they take the old ones' names.
-        rec_file built;
-        const bool replaced =
-            built.open(data_path, rec_file::mode::existing) && built.sync_all() && swap_in(store);
+        const bool replaced = swap_in(store);
         tree.reload();
         return replaced;
     });
