@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdio>
 #include <mutex>
 
@@ -54,11 +55,16 @@ tab::tab(db& database, const xstring& name)
     : owner(database), tab_name(name), dir(path_of(database.path(), name)) {
     auto slots = std::make_unique<catalogue>(dir, catalogue::column_details);
     bool ok;
+    errno = 0;
     if (!disk_adt::file_exists(dir)) {
         ok = ::mkdir(dir.data, 0775) == 0 && slots->create();
     } else {
         columns_of_dir files(dir);
         ok = slots->open(files);
+    }
+    if (!ok && errno == EMFILE) {
+        util::report_errno(slots->failed_file());
+        return;
     }
     if (!ok) {
         util::refuse("open file %.*s failed, the table maybe not remove correctly!",
