@@ -124,6 +124,7 @@ bool rec_store::load(u64 b) {
     memset(frame + got, 0, block_len - static_cast<u64>(got));
     resident.push_back(static_cast<u32>(b));
     blocks[b].frame = frame;
+    ++reads;
     return true;
 }
 
@@ -149,6 +150,21 @@ bool rec_store::sweep(u64 most) {
     }
     hand = 0;
     return frame_pool::has_room();
+}
+
+void rec_store::leave_behind() {
+    constexpr u64 enough = 64;
+    if (reads > 2 * blocks.size) return;
+    for (u64 steps = 2 * enough; steps && resident.size > enough; --steps) {
+        if (hand >= resident.size) hand = 0;
+        block& b = blocks[resident[hand]];
+        if (!b.used && !b.changed) {
+            release(hand);
+        } else {
+            b.used = false;
+            ++hand;
+        }
+    }
 }
 
 void rec_store::trim() {

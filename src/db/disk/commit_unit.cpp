@@ -39,6 +39,7 @@ struct commit_unit::work {
         idx->begin_op();
         members.push_back({&column, column.field->last_id});
         column.unit = this;
+        ++column.changes;
     }
 
     void leave() {

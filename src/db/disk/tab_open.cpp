@@ -156,6 +156,12 @@ tab_fd* tab::reference() const {
     return columns.count ? columns.begin()->value.second.get() : nullptr;
 }
 
+u64 tab::changes() const {
+    u64 all = 0;
+    for (auto at = columns.begin(); at; at = columns.next(at)) all += at->value.second->changes;
+    return all;
+}
+
 u64 tab::cols() const {
     return columns.count;
 }

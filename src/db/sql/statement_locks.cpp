@@ -68,4 +68,12 @@ statement_locks::statement_locks(disk::db& database, const node& statement, acce
     }
 }
 
+void statement_locks::leave_tables() {
+    changing = {};
+    reading = {};
+    no_others_making = {};
+    making = {};
+    using_database = {};
+}
+
 }  // namespace vor::db::sql

@@ -26,6 +26,9 @@ class statement_locks {
 public:
     statement_locks(disk::db& database, const node& statement, access needs);
 
+    // Only the first one stays.
+    void leave_tables();
+
 private:
     using shared = std::shared_lock<util::fair_lock>;
     using exclusive = std::unique_lock<util::fair_lock>;
