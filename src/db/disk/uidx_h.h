@@ -34,8 +34,13 @@ public:
 
     void entries(const bounds<T>& within, u64 limit, bool from_end, entries_t& out) const override {
         entries_t found;
-        if (!refresh() || !search_slots(within, limit, from_end, found))
+        const bool mapped = refresh();
+        const stretch part = slots_of(within);
+        if (mapped && (part.end - part.first) / slots_for_a_row <= rows.size()) {
+            search_slots(part, limit, from_end, found);
+        } else {
             search_rows(within, limit, from_end, found);
+        }
         out.swap(found);
     }
     void entries(const bounds<T>& within, u64 limit, bool from_end, ids_t& out) const override {
@@ -126,17 +131,29 @@ private:
 
     // ---- Searching
 
-    // False when there are so many slots for each row that searching the rows is faster.
-    bool search_slots(const bounds<T>& within, u64 limit, bool from_end, entries_t& found) const {
-        u64 first = 0;
-        u64 end = slots.end();
-        const auto place = [&](const T& v) { return std::min(range.distance(v), slots.end()); };
-        if (within.lo && *within.lo >= range.min) first = place(*within.lo) + within.above_lo;
-        if (within.hi && *within.hi < range.min) return true;
-        if (within.hi) end = std::min(place(*within.hi) + !within.below_hi, end);
-        if (first >= end) return true;
-        if ((end - first) / 64 > rows.size()) return false;
+    // From so many on, it is faster to search the rows.
+    static constexpr u64 slots_for_a_row = 64;
 
+    struct stretch {
+        u64 first;
+        u64 end;
+    };
+
+    // The slots of the values within the bounds, as far as the file has them.
+    stretch slots_of(const bounds<T>& within) const {
+        const u64 all = slots.end();
+        const auto place = [&](const T& v) { return std::min(range.distance(v), all); };
+        u64 first = 0;
+        u64 end = all;
+        if (within.lo && *within.lo >= range.min) first = place(*within.lo) + within.above_lo;
+        if (within.hi) {
+            end = *within.hi < range.min ? 0 : std::min(place(*within.hi) + !within.below_hi, all);
+        }
+        return {first, std::max(first, end)};
+    }
+
+    void search_slots(stretch part, u64 limit, bool from_end, entries_t& found) const {
+        auto [first, end] = part;
         adt::vector<value_slot> block;
         block.resize(std::min<u64>(end - first, 4096));
         while (first < end && found.size < limit) {
@@ -150,7 +167,6 @@ private:
             from_end ? end -= n : first += n;
         }
         if (from_end) std::reverse(found.begin(), found.end());
-        return true;
     }
 
     void search_rows(const bounds<T>& within, u64 limit, bool from_end, entries_t& found) const {
