@@ -63,7 +63,8 @@ dataset& dataset::operator=(dataset b) noexcept {
 }
 
 void dataset::clear() {
-    if (blocks.size && blocks[0].capacity * sizeof(val) > util::usable_memory() / 256) {
+    constexpr u64 most_kept = 1ul << 20;
+    if (blocks.size && blocks[0].capacity > most_kept) {
         *this = dataset();
         util::trim_memory();
     }

@@ -8,7 +8,7 @@ import subprocess
 import tempfile
 import unittest
 
-from server import PATIENCE, PROGRAMS, Program, many_rows, small_machine
+from server import PATIENCE, PROGRAMS, Program
 
 SESSION = '''\
 create table t (a i32(), b string8(true))
@@ -67,9 +67,9 @@ class LocalShellTest(unittest.TestCase):
         shell.process.stdin.close()
         shell.process.stdout.close()
 
-    def run_session(self, lines, **options):
+    def run_session(self, lines):
         done = subprocess.run([PROGRAMS / 'qel_db_local'], cwd=self.dir, input=lines, text=True,
-                              stdout=subprocess.PIPE, timeout=PATIENCE, check=True, **options)
+                              stdout=subprocess.PIPE, timeout=PATIENCE, check=True)
         banner, _, answers = done.stdout.partition('\n')
         self.assertRegex(banner, '^qel_db_local version: 0.2.3-24@')
         return re.sub(r'\d+ us', 'N us', answers.replace(' \n', '\n'))
@@ -77,33 +77,6 @@ class LocalShellTest(unittest.TestCase):
     def test_session(self):
         self.assertEqual(self.run_session(SESSION), ANSWERS)
         self.assertIn('| 1 | x |', self.run_session('select * from t'), 'after the end of input')
-
-    def test_little_memory(self):
-        """The table doesn't fit. What does a statement in is told, and small ones always work."""
-        many_rows(self.dir / 't.csv')
-        everything = 'select * from t'
-        large = (
-            'create table t (id u32(), name string64(true))',
-            'load t from csv path = "t.csv"',
-            f'{everything} order by name, id asc first 1',
-            everything + f' union ({everything})' * 7,
-            'update t set name = "other", id = id + 100000',
-            'select name, id into copy from t',
-            'select * from t group max(id) as newest by name',
-            'delete from t where id > 120000',
-        )
-        small = ('insert into log (n) values ({0})', 'select n from log where n == {0}',
-                 'select id from t where id == 100007')
-        lines = ['create table log (n u32())']
-        for n, statement in enumerate(large):
-            lines += [statement] + [s.format(n) for s in small]
-        answers = self.run_session('\n'.join(lines), preexec_fn=small_machine(64))
-        refused = re.findall('.*\n.*failed!.*', answers)
-        self.assertEqual(len(refused), 1, refused)
-        self.assertIn('statement failed: std::bad_alloc', refused[0])
-        self.assertIn('| other | 199999 |', answers)
-        self.assertEqual(answers.count('\n| 100007 |'), 4)
-        self.assertIn('| 8  ', self.run_session('select count(n) from log'))
 
     def test_signals(self):
         for number, status, words in ((signal.SIGINT, 0, 'ctrl-c exit!'),

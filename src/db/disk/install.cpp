@@ -24,7 +24,6 @@ bool tab::install(adt::vector<content>& contents, u64 last_id) {
             return false;
         }
         column.reload();
-        ++column.changes;
         column.field->last_id = last_id;
     }
     return change.finish();

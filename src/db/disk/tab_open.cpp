@@ -3,7 +3,6 @@
 #include <sys/stat.h>
 
 #include <algorithm>
-#include <cerrno>
 #include <cstdio>
 #include <mutex>
 
@@ -55,16 +54,11 @@ tab::tab(db& database, const xstring& name)
     : owner(database), tab_name(name), dir(path_of(database.path(), name)) {
     auto slots = std::make_unique<catalogue>(dir, catalogue::column_details);
     bool ok;
-    errno = 0;
     if (!disk_adt::file_exists(dir)) {
         ok = ::mkdir(dir.data, 0775) == 0 && slots->create();
     } else {
         columns_of_dir files(dir);
         ok = slots->open(files);
-    }
-    if (!ok && errno == EMFILE) {
-        util::report_errno(slots->failed_file());
-        return;
     }
     if (!ok) {
         util::refuse("open file %.*s failed, the table maybe not remove correctly!",
@@ -154,12 +148,6 @@ bool tab::columns_at(const name_list& names, row_target& out) const {
 
 tab_fd* tab::reference() const {
     return columns.count ? columns.begin()->value.second.get() : nullptr;
-}
-
-u64 tab::changes() const {
-    u64 all = 0;
-    for (auto at = columns.begin(); at; at = columns.next(at)) all += at->value.second->changes;
-    return all;
 }
 
 u64 tab::cols() const {
