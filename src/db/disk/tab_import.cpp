@@ -98,7 +98,7 @@ bool tab::import_rows(util::csv_rows& records, bool hex, const char* source) {
     const auto refused = [&] {
         (void)commit_unit::settle(owner);
         refuse_line(records, hex, source, imported() + 1);
-        return util::refuse("rows imported before it: %lu\n", imported());
+        return util::refuse("rows imported before line %lu: %lu\n", records.line(), imported());
     };
     csv_batch batch;
     got next;
@@ -120,8 +120,8 @@ bool tab::import_rows(util::csv_rows& records, bool hex, const char* source) {
     } while (fits);
     if (!commit_unit::settle(owner)) return refused();
     if (next == got::end) return true;
-    return util::refuse("there is invalid data in line: %d\nrows imported before it: %lu\n",
-                        int(imported() + 1), imported());
+    return util::refuse("there is invalid data in line: %d\nrows imported before line %lu: %lu\n",
+                        int(imported() + 1), records.line(), imported());
 }
 
 }  // namespace vor::db::disk

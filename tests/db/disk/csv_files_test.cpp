@@ -78,10 +78,11 @@ protected:
         EXPECT_TRUE(insert(*table, "2020-01-02 99 next"));
     }
 
-    void import(const std::string& rows, std::string refused, bool hex) {
+    void import(const std::string& rows, std::string refused, bool hex, int blank_lines = 0) {
         if (refused.find("import") != std::string::npos) {
             const auto kept = std::count(rows.begin(), rows.end(), ':') - 1;
-            refused += "\nrows imported before it: " + std::to_string(kept);
+            refused += "\nrows imported before line " + std::to_string(kept + 2 + blank_lines) +
+                       ": " + std::to_string(kept);
         }
         SCOPED_TRACE("import");
         expect(rows, refused, [&] { return table->import_csv(file, ",", hex); });
@@ -125,7 +126,7 @@ TEST_F(csv_files, name_the_cell_that_is_no_value) {
         import(old + " 2:2024-01-02,1,",
                cell + (c.hex ? "import csvs" : "import csv") +
                    " failed at the 2 line: " + cells["id"] + "...",
-               c.hex);
+               c.hex, 1);
         load(old, cell + "load column named " + c.column + " failed!", c.hex);
     }
 }

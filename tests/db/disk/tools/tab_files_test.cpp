@@ -61,7 +61,7 @@ TEST_F(tab_files, writes_csv) {
 }
 
 TEST_F(tab_files, imports_csv_texts) {
-    const std::string old = before, one_row = "\nrows imported before it: 1\nrefused";
+    const std::string old = before, one_row = "\nrows imported before line 3: 1\nrefused";
     const struct {
         const char* text;
         std::string told;
