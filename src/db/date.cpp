@@ -1,6 +1,7 @@
 #include "db/date.h"
 
 #include <ctime>
+#include <limits>
 
 using vor::adt::string::xstring;
 
@@ -18,6 +19,15 @@ char* write_number(char* out, u32 v, u32 width) {
     for (; v != 0 || n < width; v /= 10) digits[n++] = static_cast<char>('0' + v % 10);
     while (n) *out++ = digits[--n];
     return out;
+}
+
+bool read_digits(const char*& s, u32 count, u32& out) {
+    out = 0;
+    for (; count; --count, ++s) {
+        if (*s < '0' || *s > '9') return false;
+        out = out * 10 + static_cast<u32>(*s - '0');
+    }
+    return true;
 }
 
 template <class T>
@@ -85,6 +95,50 @@ xstring time::as_str() const {
 }
 xstring date_time::as_str() const {
     return text_of(*this);
+}
+
+const char* read_date(const char* s, const char* end, date& out) {
+    if (end - s < 10) return nullptr;
+    u32 year, month, day, digit;
+    if (!read_digits(s, 4, year)) return nullptr;
+    if (*s != '-') {
+        if (end - s < 7 || year < 1000 || !read_digits(s, 1, digit)) return nullptr;
+        year = year * 10 + digit;
+        if (year > std::numeric_limits<u16>::max()) return nullptr;
+    }
+    if (*s++ != '-' || !read_digits(s, 2, month)) return nullptr;
+    if (*s++ != '-' || !read_digits(s, 2, day)) return nullptr;
+    const bool zero = (year | month | day) == 0;
+    if (!zero && (day < 1 || day > days_of_month(year, month))) return nullptr;
+    out = {static_cast<u16>(year), static_cast<u8>(month), static_cast<u8>(day)};
+    return s;
+}
+
+const char* read_time(const char* s, const char* end, time& out) {
+    if (end - s < 8) return nullptr;
+    u32 hour = 0, minute, second;
+    const u32 digits = s[2] == ':' ? 2 : 3;
+    if (end - s < 6 + digits || !read_digits(s, digits, hour)) return nullptr;
+    if (*s++ != ':' || !read_digits(s, 2, minute)) return nullptr;
+    if (*s++ != ':' || !read_digits(s, 2, second)) return nullptr;
+    if (hour > std::numeric_limits<u8>::max() || minute > 59 || second > 59) return nullptr;
+
+    u32 nanos = 0;
+    const auto at_digit = [&] { return s < end && *s >= '0' && *s <= '9'; };
+    if (end - s > 1 && *s == '.' && s[1] >= '0' && s[1] <= '9') {
+        ++s;
+        for (u32 unit = nanos_of_second / 10; unit && at_digit(); ++s, unit /= 10)
+            nanos += static_cast<u32>(*s - '0') * unit;
+        while (s < end && *s == '0') ++s;
+    }
+    out = {static_cast<u8>(hour), static_cast<u8>(minute), static_cast<u8>(second), nanos};
+    return s;
+}
+
+const char* read_date_time(const char* s, const char* end, date_time& out) {
+    s = read_date(s, end, out.date);
+    s = s && s < end ? read_time(s + 1, end, out.time) : nullptr;
+    return out.time.hour < 24 ? s : nullptr;
 }
 
 i64 date_time::operator-(const date_time& b) const {

@@ -80,6 +80,18 @@ struct date_time {
 
 static_assert(sizeof(date) == 4 && sizeof(time) == 7 && sizeof(date_time) == 11);
 
+// Read the texts that the types write. They answer where the value ends, or null when none begins
+// at s; what stands behind it is the caller's business.
+//
+// 0000-00-00 is the zero date, which new columns hold. Years beyond the calendar, which moved dates
+// could once reach, have five digits.
+const char* read_date(const char* s, const char* end, date& out);
+// Hours go up to 255, which moved times can reach. Of a fraction, only zeros may follow the ninth
+// digit.
+const char* read_time(const char* s, const char* end, time& out);
+// Any byte may stand between the two.
+const char* read_date_time(const char* s, const char* end, date_time& out);
+
 constexpr bool is_leap_year(u32 year) {
     return year % 4 == 0 && (year % 100 != 0 || year % 400 == 0);
 }

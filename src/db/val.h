@@ -6,6 +6,7 @@
 //
 //   val.cpp           ownership, order, member arithmetic
 //   val_convert.cpp   from one type to another, and into a column
+//   val_cell.cpp      cells of CSV files
 //   val_ops.cpp       operators and numeric functions of SQL
 //   val_text.cpp      texts, SQL literals, quoting
 //

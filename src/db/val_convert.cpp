@@ -5,13 +5,10 @@
 #include <cmath>
 #include <cstdlib>
 
-#include "algorithm/str.h"
 #include "db/val.h"
 #include "db/val_number.h"
 
 namespace vor::db::disk {
-
-using algorithm::str::is_digit;
 
 namespace {
 
@@ -82,68 +79,9 @@ val to_number(const val& v, bool force) {
     }
 }
 
-bool read_digits(const char*& s, u32 count, u32& out) {
-    out = 0;
-    for (; count; --count, ++s) {
-        if (*s < '0' || *s > '9') return false;
-        out = out * 10 + static_cast<u32>(*s - '0');
-    }
-    return true;
-}
-
-// These answer where the value ends, or null when none begins at s.
-
-// 2024-03-01. 0000-00-00 is the zero date, which new columns hold. Years beyond the calendar, which
-// moved dates could once reach, have five digits.
-const char* read_date(const char* s, const char* end, date& out) {
-    if (end - s < 10) return nullptr;
-    u32 year, month, day, digit;
-    if (!read_digits(s, 4, year)) return nullptr;
-    if (*s != '-') {
-        if (end - s < 7 || year < 1000 || !read_digits(s, 1, digit)) return nullptr;
-        year = year * 10 + digit;
-        if (year > std::numeric_limits<u16>::max()) return nullptr;
-    }
-    if (*s++ != '-' || !read_digits(s, 2, month)) return nullptr;
-    if (*s++ != '-' || !read_digits(s, 2, day)) return nullptr;
-    const bool zero = (year | month | day) == 0;
-    if (!zero && (day < 1 || day > days_of_month(year, month))) return nullptr;
-    out = {static_cast<u16>(year), static_cast<u8>(month), static_cast<u8>(day)};
-    return s;
-}
-
-// 12:00:00 or 12:00:00.25, up to the ninth digit of the fraction and the zeros behind it.
-const char* read_time(const char* s, const char* end, u32 last_hour, time& out) {
-    if (end - s < 8) return nullptr;
-    u32 hour = 0, minute, second;
-    const u32 digits = s[2] == ':' ? 2 : 3;
-    if (end - s < 6 + digits || !read_digits(s, digits, hour)) return nullptr;
-    if (*s++ != ':' || !read_digits(s, 2, minute)) return nullptr;
-    if (*s++ != ':' || !read_digits(s, 2, second)) return nullptr;
-    if (hour > last_hour || minute > 59 || second > 59) return nullptr;
-
-    u32 nanos = 0;
-    const auto at_digit = [&] { return s < end && *s >= '0' && *s <= '9'; };
-    if (end - s > 1 && *s == '.' && s[1] >= '0' && s[1] <= '9') {
-        ++s;
-        for (u32 unit = nanos_of_second / 10; unit && at_digit(); ++s, unit /= 10)
-            nanos += static_cast<u32>(*s - '0') * unit;
-        while (s < end && *s == '0') ++s;
-    }
-    out = {static_cast<u8>(hour), static_cast<u8>(minute), static_cast<u8>(second), nanos};
-    return s;
-}
-
-constexpr u32 last_hour_of_day = 23;
-
-const char* read_date_time(const char* s, const char* end, date_time& out) {
-    s = read_date(s, end, out.date);
-    return s && s < end ? read_time(s + 1, end, last_hour_of_day, out.time) : nullptr;
-}
-
 // Anything may stand behind the value.
-template <class T, class Read>
-val read_temporal(const val& v, Read read) {
+template <class T>
+val read_temporal(const val& v, const char* (*read)(const char*, const char*, T&)) {
     const xstring_view text = v.text();
     T t;
     return read(text.data, text.data + text.length, t) ? val(t) : val();
@@ -197,10 +135,10 @@ val val::val_x2date(const val& v) {
 
 val val::val_x2time(const val& v) {
     switch (v.info().type) {
-        case kind_string:
-            return read_temporal<vor::time>(v, [](const char* s, const char* end, vor::time& t) {
-                return read_time(s, end, last_hour_of_day, t);
-            });
+        case kind_string: {
+            const val t = read_temporal<vor::time>(v, read_time);
+            return vor::time(t).hour < 24 ? t : val();
+        }
         case kind_time:
             return v;
         case kind_datetime:
@@ -288,138 +226,6 @@ bool is_whole(const val& v, const val& integer) {
     return std::trunc(float_of(v)) == static_cast<wide_float>(integer_of(integer));
 }
 
-// --- CSV cells: exactly a value of the type; an empty one is the type's default ---
-
-bool is_blank(char c) {
-    return c == ' ' || (c >= '\t' && c <= '\r');
-}
-
-xstring_view without_blanks(xstring_view text) {
-    while (text.length && is_blank(text.data[text.length - 1])) --text.length;
-    while (text.length && is_blank(text.data[0])) ++text.data, --text.length;
-    return text;
-}
-
-// Multiplies by ten and adds a digit. False when that is too much.
-bool append_digit(u64& n, u64 digit) {
-    return !__builtin_mul_overflow(n, u64{10}, &n) && !__builtin_add_overflow(n, digit, &n);
-}
-
-// The whole number in texts like 3.0, 1e3 and 2.5e1.
-fit read_decimal(const char* s, const char* end, u64& n) {
-    n = 0;
-    bool large = false, any = false;
-    i64 zeros = 0, places = 0;  // zeros behind the last other digit; digits behind the point
-    for (bool fraction = false; s < end && (is_digit(*s) || (*s == '.' && !fraction)); ++s) {
-        if (*s == '.') {
-            fraction = true;
-            continue;
-        }
-        any = true;
-        places += fraction;
-        if (*s == '0') {
-            zeros += n != 0 || large;
-            continue;
-        }
-        for (; zeros && !large; --zeros) large = !append_digit(n, 0);
-        large = large || !append_digit(n, u64(*s - '0'));
-        zeros = 0;
-    }
-    if (!any) return fit::null;
-
-    i64 exponent = 0;
-    if (s < end && (*s == 'e' || *s == 'E')) {
-        const bool negative = ++s < end && *s == '-';
-        if (s < end && (*s == '-' || *s == '+')) ++s;
-        if (s == end) return fit::null;
-        for (; s < end && is_digit(*s); ++s)
-            exponent = std::min<i64>(exponent * 10 + (*s - '0'), 1'000'000);
-        if (negative) exponent = -exponent;
-    }
-    if (s < end) return fit::null;
-    if (n == 0 && !large) return fit::taken;
-
-    exponent += zeros - places;
-    if (exponent < 0) return fit::null;
-    for (; exponent && !large; --exponent) large = !append_digit(n, 0);
-    return large ? fit::out_of_range : fit::taken;
-}
-
-// A number without its sign. Digits alone, as nearly all cells are, take the short way.
-fit read_magnitude(const char* s, const char* end, u64& n) {
-    n = 0;
-    for (const char* at = s; at < end; ++at)
-        if (!is_digit(*at) || !append_digit(n, u64(*at - '0'))) return read_decimal(s, end, n);
-    return s < end ? fit::taken : fit::null;
-}
-
-template <class T>
-fit read_integer_cell(const xstring_view& text, T& out) {
-    const char* s = text.data;
-    const char* const end = s + text.length;
-    const bool negative = *s == '-';
-    if (negative || *s == '+') ++s;
-    u64 n;
-    const fit how = read_magnitude(s, end, n);
-    if (how != fit::taken) return how;
-
-    using limits = std::numeric_limits<T>;
-    const u64 limit = negative ? -static_cast<u64>(limits::min()) : u64{limits::max()};
-    if (n > limit) return fit::out_of_range;
-    out = static_cast<T>(negative ? -n : n);
-    return fit::taken;
-}
-
-// Numbers nearer to 0 than T can tell are 0; infinity is only what says so.
-template <class T>
-fit read_float_cell(const xstring_view& text, T& out) {
-    const char* const end = text.data + text.length;
-    const bool plus = *text.data == '+' && text.length > 1 && text.data[1] != '-';
-    const auto [stop, error] = std::from_chars(text.data + plus, end, out);
-    if (stop != end || error == std::errc::invalid_argument) return fit::null;
-    if (error == std::errc()) return fit::taken;
-    out = read_float<T>(text);
-    return std::isinf(out) ? fit::out_of_range : fit::taken;
-}
-
-fit found(bool ok) {
-    return ok ? fit::taken : fit::null;
-}
-
-template <u16 N>
-fit read_column(const xstring_view& text, fs_str<N>& out) {
-    out = fs_str<N>(text.data, text.length);
-    return text.length < N ? fit::taken : fit::out_of_range;
-}
-fit read_column(const xstring_view& text, date& out) {
-    const char* const end = text.data + text.length;
-    out = {0, 0, 0};
-    return found(text.length == 0 || read_date(text.data, end, out) == end);
-}
-// As times are written that were moved past midnight.
-fit read_column(const xstring_view& text, time& out) {
-    const char* const end = text.data + text.length;
-    out = {0, 0, 0, 0};
-    return found(text.length == 0 ||
-                 read_time(text.data, end, std::numeric_limits<u8>::max(), out) == end);
-}
-fit read_column(const xstring_view& text, date_time& out) {
-    const char* const end = text.data + text.length;
-    out = {};
-    if (text.length == 0) return fit::taken;
-    const char* const between = read_date(text.data, end, out.date);
-    return found(between && between < end && (*between == ' ' || *between == 'T') &&
-                 read_time(between + 1, end, last_hour_of_day, out.time) == end);
-}
-template <class T>
-fit read_column(const xstring_view& text, T& out) {
-    out = 0;
-    const xstring_view number = without_blanks(text);
-    if (number.length == 0) return fit::taken;
-    if constexpr (std::is_integral_v<T>) return read_integer_cell(number, out);
-    return read_float_cell(number, out);
-}
-
 }  // namespace
 
 fit val_to_column(const val& v, const val_info& column, val& out) {
@@ -427,13 +233,5 @@ fit val_to_column(const val& v, const val_info& column, val& out) {
     if (out.is_null()) return fit::null;
     return column.is_integer() && !is_whole(v, out) ? fit::out_of_range : fit::taken;
 }
-
-template <column_value T>
-fit text_to_column(const xstring_view& text, T& out) {
-    return read_column(text, out);
-}
-#define VOR_INSTANTIATE(T, ...) template fit text_to_column<T>(const xstring_view&, T&);
-VOR_COLUMN_TYPES(VOR_INSTANTIATE)
-#undef VOR_INSTANTIATE
 
 }  // namespace vor::db::disk
