@@ -30,7 +30,6 @@ std::atomic<u64> writes_left = 0;   // until the disk is full, that write includ
 std::atomic<bool> disk_is_full = false;
 std::atomic<u64> requests_left = 0;  // until there is no memory, that request included
 std::atomic<bool> memory_is_gone = false;
-bool can_exchange = true;
 std::recursive_mutex one_at_a_time;  // what changes files
 
 bool dies_here() {
@@ -116,13 +115,6 @@ no_memory_at::~no_memory_at() {
 }
 bool no_memory_at::was_reached() const {
     return memory_is_gone;
-}
-
-no_exchange::no_exchange() {
-    can_exchange = false;
-}
-no_exchange::~no_exchange() {
-    can_exchange = true;
 }
 
 // ---- The calls, as --wrap leads them here
@@ -227,18 +219,9 @@ void* __wrap_mmap(void* at, size_t n, int access, int flags, int fd, off_t from)
     return has_no_memory() ? MAP_FAILED : __real_mmap(at, n, access, flags, fd, from);
 }
 
-int __real_renameat2(int a, const char* from, int b, const char* to, unsigned flags);
-int __wrap_renameat2(int a, const char* from, int b, const char* to, unsigned flags) {
-    if (flags != RENAME_EXCHANGE) {
-        if (flags && access(to, F_OK) == 0) return errno = EEXIST, -1;
-        return __wrap_rename(from, to);
-    }
-    if (!can_exchange) return errno = EINVAL, -1;
-    const std::lock_guard hold(one_at_a_time);
-    change();
-    const int failed = __real_renameat2(a, from, b, to, flags);
-    if (!failed) history::changed(history::kind::exchange, from, to);
-    return failed;
+int __wrap_renameat2(int, const char* from, int, const char* to, unsigned flags) {
+    if (flags && access(to, F_OK) == 0) return errno = EEXIST, -1;
+    return __wrap_rename(from, to);
 }
 
 int __real_open(const char* path, int flags, ...);

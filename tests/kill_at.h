@@ -45,9 +45,3 @@ struct no_memory_at {
     ~no_memory_at();
     bool was_reached() const;
 };
-
-// As long as it lives, two directories can't change places in one step, as on some file systems.
-struct no_exchange {
-    no_exchange();
-    ~no_exchange();
-};

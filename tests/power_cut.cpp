@@ -19,7 +19,6 @@ int __real_open(const char* path, int flags, ...);
 ssize_t __real_pwrite(int fd, const void* from, size_t n, off_t at);
 int __real_ftruncate(int fd, off_t len);
 int __real_rename(const char* from, const char* to);
-int __real_renameat2(int a, const char* from, int b, const char* to, unsigned flags);
 int __real_unlink(const char* path);
 int __real_mkdir(const char* path, mode_t mode);
 int __real_rmdir(const char* path);
@@ -111,8 +110,6 @@ void undo_name(const event& e) {
     if (e.what == kind::make_dir) failed = __real_rmdir(from);
     if (e.what == kind::remove_dir) failed = __real_mkdir(from, 0775);
     if (e.what == kind::rename) failed = __real_rename(to, from);
-    if (e.what == kind::exchange)
-        failed = __real_renameat2(AT_FDCWD, from, AT_FDCWD, to, RENAME_EXCHANGE);
     if (!e.replaced.empty()) failed |= link(e.replaced.c_str(), e.what == kind::remove ? from : to);
     require(!failed, from);
 }

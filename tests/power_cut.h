@@ -23,7 +23,7 @@ u64& synced_steps();
 // What the caught calls tell. Nothing is noted unless the power will be cut.
 namespace history {
 
-enum class kind { write, cut, make, make_dir, remove, remove_dir, rename, exchange };
+enum class kind { write, cut, make, make_dir, remove, remove_dir, rename };
 
 void before_write(int fd, u64 at, u64 len);
 void before_cut(const std::string& path, u64 len);

@@ -81,7 +81,8 @@ bool usable_column_name(const xstring_view& name) {
 }
 
 bool usable_table_name(const xstring_view& name) {
-    for (const char* taken : {".", "..", "meta", "meta.undo.log", "meta.undo.log.bak"}) {
+    for (const char* taken :
+         {".", "..", "meta", "meta.undo.log", "meta.undo.log.bak", "meta.temp", "meta.restored"}) {
         if (name == taken) return false;
     }
     return usable(name, longest_table_name);
@@ -175,6 +176,17 @@ bool sync_files(const xstring& dir, const char* end) {
         }
     }
     return ::fsync(::dirfd(handle.get())) == 0;
+}
+
+bool is_unfinished(const xstring& path) {
+    struct stat there;
+    return ::lstat(path.data, &there) == 0 && S_ISDIR(there.st_mode) && there.st_mode & unfinished;
+}
+
+void mark_unfinished(const xstring& path, bool on) {
+    struct stat there;
+    if (on == is_unfinished(path) || ::lstat(path.data, &there) != 0) return;
+    (void)::chmod(path.data, (there.st_mode & 07777) ^ unfinished);
 }
 
 static bool remove_tree(int dir, const char* name) {

@@ -61,6 +61,12 @@ bool sync_dir(const xstring& dir);
 // So are the files whose names end so.
 bool sync_files(const xstring& dir, const char* end);
 
+// A table's directory that isn't part of the database yet, or any more, has the sticky bit: what a
+// killed process leaves so may go, any other directory may hold somebody's data.
+inline constexpr u32 unfinished = 01000;
+bool is_unfinished(const xstring& path);
+void mark_unfinished(const xstring& path, bool on);
+
 // Removes a directory with everything in it, asking for no memory. True when it is gone.
 bool remove_tree(const xstring& path);
 

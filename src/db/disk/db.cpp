@@ -19,9 +19,6 @@ namespace vor::db::disk {
 
 namespace {
 
-// Where the old directory waits while a file system that can't exchange two renames them.
-constexpr const char* waiting = ".exchanged";
-
 // Every column keeps several files open.
 void raise_file_limit() {
     rlimit files;
@@ -68,9 +65,9 @@ struct tables_of_dir final : catalogue::owner {
 db::db(const xstring& path) : dir(path), log(std::make_unique<disk_adt::journal>()) {
     const std::unique_lock hold(lock);
     raise_file_limit();
-    if (!disk_adt::file_exists(dir) && disk_adt::file_exists(dir + waiting))
-        std::rename((dir + waiting).data, dir.data);
-    if (open()) open_tables();
+    if (!open()) return;
+    remove_tree(workshop());
+    open_tables();
 }
 
 db::~db() {
@@ -95,7 +92,8 @@ bool db::open() {
         ::mkdir(dir.data, 0775);
         if (!slots->create()) return refuse_to_open(slots->failed_file());
     }
-    if (!keep_others_out() || !log->open(path_of(dir, "meta.undo.log"))) return false;
+    if (!keep_others_out() || !finish_exchange() || !log->open(path_of(dir, "meta.undo.log")))
+        return false;
     tables_of_dir files(dir);
     if (!fresh && !slots->open(files)) return refuse_to_open(slots->failed_file());
     meta = std::move(slots);
@@ -116,8 +114,7 @@ bool db::keep_others_out() {
 void db::open_tables() {
     for (const catalogue::slot& slot : meta->used()) {
         if (tables.find(slot.name)) continue;
-        auto table = std::make_unique<tab>(*this, slot.name);
-        table->registered = true;
+        auto table = std::make_unique<tab>(*this, slot.name, true);
         tables.insert_or_assign(slot.name) = std::move(table);
     }
 }
@@ -127,12 +124,13 @@ void db::close() {
     close_tables();
 }
 
-void db::close_tables() {
-    if (!meta) return;
+// False: what couldn't be written out stays in the journal for the next opening.
+bool db::close_tables() {
+    if (!meta) return true;
     if (commit_unit::settle(*this)) flush_journal();
     tables.clear();
-    (void)log->close();  // what it couldn't write out stays in it for the next opening
     meta.reset();
+    return log->close();
 }
 
 db::claim::claim(db& database, const xstring& wanted) : name(wanted) {
@@ -172,16 +170,24 @@ u64 db::tables_name(adt::vector<xstring>& out) const {
     return out.size;
 }
 
+// Whether nothing is in the place of a new table's directory. What an interrupted create left there
+// is removed.
+bool db::is_free(const xstring& table) const {
+    const xstring path = path_of(dir, table);
+    if (is_unfinished(path)) return remove_tree(path);
+    return ::rmdir(path.data) == 0 || errno == ENOENT ||
+           util::refuse("%.*s is in the way: it belongs to no table, move it away first.\n", path);
+}
+
 std::unique_ptr<tab> db::make_tab(const xstring& name) {
     if (!is_open() || !usable_table_name(name)) return nullptr;
     claim taken(*this, name);
-    // What an interrupted create or drop left there would come back as the new table's columns.
-    if (!taken || !remove_tree(path_of(dir, name))) return nullptr;
+    if (!taken || !is_free(name)) return nullptr;
     return open_tab(name, std::move(taken));
 }
 
 std::unique_ptr<tab> db::open_tab(const xstring& name, claim taken) {
-    auto table = std::make_unique<tab>(*this, name);
+    auto table = std::make_unique<tab>(*this, name, false);
     table->claimed = std::move(taken);
     if (!table->is_open()) return nullptr;
     return table;
@@ -194,6 +200,7 @@ bool db::insert_tab(std::unique_ptr<tab> table, u64 slot) {
     if (!change || !meta->write(change.slot, table->name(), nullptr)) return false;
     table->registered = change.finish();
     if (!table->registered) return false;
+    mark_unfinished(path_of(dir, table->name()), false);
     table->claimed.keep();
     const std::lock_guard hold(names);
     tables.find(table->name())->value.second = std::move(table);
@@ -207,6 +214,7 @@ bool db::drop_tab(const xstring& name) {
     catalogue::change change(*meta, catalogue::op::drop, name);
     if (!change || !meta->clear(change.slot)) return false;
     table->registered = false;
+    mark_unfinished(path_of(dir, name), true);
     return tables.erase(name);  // with its directory
 }
 
@@ -215,24 +223,65 @@ bool db::truncate_tab(const xstring& name) {
     return table && table->truncate();
 }
 
+xstring db::workshop() const {
+    return path_of(dir, "meta.temp");
+}
+
+// From the moment on at which the directory of the other database is called so, its content takes
+// the place of this one's, whatever happens: opening ends what is left to do.
+static xstring restored_in(const xstring& dir) {
+    return path_of(dir, "meta.restored");
+}
+
 bool db::exchange_with(db& other) {
     const std::scoped_lock hold(lock, other.lock);
     if (!is_open() || !other.is_open()) return false;
-    close_tables();
-    other.close_tables();
-    // Each lock stays with its directory, so this one's path is never free for another process.
-    const auto swap = [&] {
-        if (!swap_directories(other.dir)) return false;
-        (void)sync_dir(path_of(dir, ".."));  // before the old content is removed
-        std::swap(guard, other.guard);
+    for (auto at = other.tables.begin(); at; at = other.tables.next(at)) {
+        if (!tables.find(at->value.first) && !is_free(at->value.first)) return false;
+    }
+    const xstring restored = restored_in(dir);
+    const bool closed = close_tables() & other.close_tables();
+    other.guard.close();
+    const bool decided = closed && remove_tree(restored) &&
+                         std::rename(other.dir.data, restored.data) == 0;
+    if (!decided) util::report_errno(restored);
+    if (!open()) return false;
+    open_tables();
+    return decided;
+}
+
+// Every step may be repeated after a kill. The new catalogue comes last: without it, all is done.
+bool db::finish_exchange() {
+    const xstring from = restored_in(dir), away = workshop();
+    if (!catalogue::exists(from)) {
+        remove_tree(from);
         return true;
+    }
+
+    const auto move = [](const xstring& from, const xstring& to) {
+        return std::rename(from.data, to.data) == 0 || errno == ENOENT;
     };
-    const bool done = swap();
-    bool opened = open();
-    const bool kept = done && opened;
-    if (done && !opened && swap()) opened = open();
-    if (opened) open_tables();
-    return kept;
+    const auto synced = [&] { return sync_dir(from) && sync_dir(dir); };
+    catalogue before(dir, 0), now(from, 0);
+    tables_of_dir old_files(dir), new_files(from);
+    disk_adt::rec_file next_guard;
+    bool ok = synced() && before.open(old_files) && now.open(new_files) &&
+              next_guard.open(path_of(from, "meta"), disk_adt::rec_file::mode::existing) &&
+              next_guard.lock() && (::mkdir(away.data, 0775) == 0 || errno == EEXIST);
+    for (const catalogue::slot& old : before.used()) {
+        if (ok && (!now.find(old.name) || disk_adt::file_exists(path_of(from, old.name))))
+            ok = move(path_of(dir, old.name), path_of(away, old.name));
+    }
+    for (const catalogue::slot& table : now.used())
+        ok = ok && move(path_of(from, table.name), path_of(dir, table.name));
+    ok = ok && synced() && move(path_of(from, "meta"), path_of(dir, "meta")) && synced();
+    if (!ok) {
+        util::report_errno(from);
+        return util::refuse("the restore goes on when the database is opened again.\n");
+    }
+    guard = std::move(next_guard);
+    remove_tree(from);
+    return true;
 }
 
 bool db::take_tables(db& other) {
@@ -243,29 +292,17 @@ bool db::take_tables(db& other) {
         if (is_exists_tab(name)) return util::refuse("exists table named %.*s\n", name);
     other.close_tables();
     for (u64 i = 0; i < names.size; ++i) {
-        const xstring path = path_of(dir, names[i]);
         claim taken(*this, names[i]);
-        if (taken && remove_tree(path) &&
-            std::rename(path_of(other.dir, names[i]).data, path.data) == 0 &&
+        const xstring made = path_of(other.dir, names[i]);
+        mark_unfinished(made, true);
+        if (taken && is_free(names[i]) &&
+            std::rename(made.data, path_of(dir, names[i]).data) == 0 &&
             insert_tab(open_tab(names[i], std::move(taken))))
             continue;
         while (i--) drop_tab(names[i]);
         return false;
     }
     return true;
-}
-
-bool db::swap_directories(const xstring& other) const {
-    if (::renameat2(AT_FDCWD, dir.data, AT_FDCWD, other.data, RENAME_EXCHANGE) == 0) return true;
-    // Opening puts the waiting directory back when it finds none at its path.
-    const xstring aside = dir + waiting;
-    remove_tree(aside);  // of an exchange that ended after its second step
-    if (std::rename(dir.data, aside.data) != 0) return false;
-    if (std::rename(other.data, dir.data) == 0) {
-        return std::rename(aside.data, other.data) == 0;
-    }
-    std::rename(aside.data, dir.data);
-    return false;
 }
 
 bool db::wants_flush() const {

@@ -88,9 +88,13 @@ public:
     // change again: compressing takes most of the time.
     bool backup(const xstring& file, bool overwrite, const std::function<void()>& all_read = {});
 
-    // Takes over the other database's content: a restore builds a second one beside this, then
-    // swaps. The other is closed afterwards, with the old content in its directory. Takes both
-    // locks; no table pointer stays valid. False: nothing was exchanged.
+    // Where a database can be made whose tables this one takes over. The next opening removes what
+    // is left there.
+    xstring workshop() const;
+
+    // Takes over the content of a database that was made there, and closes it; the old content then
+    // lies in its place. Takes both locks; no table pointer stays valid. False: nothing was
+    // exchanged, or the next opening does the rest; then this one is closed.
     bool exchange_with(db& other);
 
     // Takes over the other database's tables, all or none, and closes it. Takes both locks. False
@@ -128,8 +132,9 @@ private:
     bool keep_others_out();
     void open_tables();
     std::unique_ptr<tab> open_tab(const xstring& name, claim taken);
-    void close_tables();
-    bool swap_directories(const xstring& other) const;
+    bool close_tables();
+    bool finish_exchange();
+    bool is_free(const xstring& table) const;
 
     xstring dir;
     mutable std::mutex names;  // of the tables, while one is looked up or comes

@@ -50,8 +50,8 @@ constexpr const char* row_id_name = "__id";
 
 class tab {
 public:
-    // db makes, opens and destroys tables: see db::make_tab.
-    tab(db& owner, const xstring& name);
+    // db makes, opens and destroys tables: see db::make_tab. A registered one must be there.
+    tab(db& owner, const xstring& name, bool registered);
     ~tab();  // a table that was never registered takes its directory with it
     tab(const tab&) = delete;
     tab& operator=(const tab&) = delete;
@@ -249,7 +249,7 @@ private:
     adt::map<xstring, std::unique_ptr<tab_fd>> columns;
     std::unique_ptr<catalogue> meta;  // null when it couldn't be opened
     bool complete = true;             // every column of the catalogue is open
-    bool registered = false;
+    bool registered;
 };
 
 // Its memory is bounded, and many rows take a fraction of the time that insert_rows needs. The

@@ -50,12 +50,16 @@ void remove_leftovers(const xstring& dir) {
 
 }  // namespace
 
-tab::tab(db& database, const xstring& name)
-    : owner(database), tab_name(name), dir(path_of(database.path(), name)) {
+tab::tab(db& database, const xstring& name, bool is_registered)
+    : owner(database),
+      tab_name(name),
+      dir(path_of(database.path(), name)),
+      registered(is_registered) {
     auto slots = std::make_unique<catalogue>(dir, catalogue::column_details);
     bool ok;
-    if (!disk_adt::file_exists(dir)) {
-        ok = ::mkdir(dir.data, 0775) == 0 && slots->create();
+    if (registered) mark_unfinished(dir, false);
+    if (!registered && !disk_adt::file_exists(dir)) {
+        ok = ::mkdir(dir.data, 0775 | unfinished) == 0 && slots->create();
     } else {
         columns_of_dir files(dir);
         ok = slots->open(files);

@@ -1,9 +1,8 @@
 // restore: the tables of a backup in place of all that the database holds. load: the tables of a
 // script beside what it holds.
 //
-// They are made in a second database beside it. Then a restore lets the two directories change
-// places, and a load moves the tables over. Until that moment the database stays as it is, whatever
-// fails.
+// They are made in a second database in its directory, then they take their places. Until that
+// moment the database stays as it is, whatever fails.
 
 #include <functional>
 #include <mutex>
@@ -60,14 +59,14 @@ bool make_tables(disk::db& database, const xstring& backup) {
 
 using work_on = std::function<bool(disk::db& fresh)>;
 
-// The database beside this one, which make fills and take puts to use, alone.
+// A second database, which make fills and take puts to use, alone.
 bool make_beside(disk::db& database, const work_on& make, const work_on& take) {
     // Two at a time would build in the same directory. A script may load or restore another one:
     // that is this thread again, with another database.
     static std::recursive_mutex making;
     const std::scoped_lock hold(making);
 
-    const xstring beside = database.path() + ".restore";
+    const xstring beside = database.workshop();
     if (!disk::remove_tree(beside)) return false;
     bool done;
     {
@@ -78,7 +77,7 @@ bool make_beside(disk::db& database, const work_on& make, const work_on& take) {
             done = take(fresh);
         }
     }
-    if (database.is_open()) disk::remove_tree(beside);  // else it may be all that is left
+    disk::remove_tree(beside);
     return done;
 }
 

@@ -8,6 +8,7 @@
 #include <optional>
 #include <set>
 
+#include "db/disk/column_files.h"
 #include "db/disk/tables.h"
 #include "temp_dir.h"
 
@@ -290,18 +291,28 @@ TEST_F(columns_test, repairs_what_was_interrupted) {
     }
 }
 
-TEST_F(columns_test, a_new_table_ignores_what_an_old_one_left) {
-    ASSERT_TRUE(make_table(*base, "t", "a i32"));
-    ASSERT_TRUE(insert(*base->tab_of("t"), "1"));
+TEST_F(columns_test, a_new_table_takes_the_place_of_no_other_folder) {
+    ASSERT_TRUE(insert(*make_table(*base, "t", "a i32"), "1"));
     base.reset();
     write(qdb + "/meta", 0, std::string(1, 0));
     ASSERT_FALSE(reopen("t"));
-    tab* table = make_table(*base, "t", "b i32");
-    EXPECT_EQ(table->cols(), 1);
-    EXPECT_EQ(table->rows(), 0);
-    // A table that is never registered leaves nothing.
-    base->make_tab("u");
-    EXPECT_FALSE(fs::exists(qdb + "/u"));
+    testing::internal::CaptureStdout();
+    EXPECT_FALSE(base->make_tab("t"));
+    EXPECT_EQ(testing::internal::GetCapturedStdout(),
+              qdb + "/t is in the way: it belongs to no table, move it away first.\n");
+    base.reset();
+    write(qdb + "/meta", 0, "t");
+    EXPECT_EQ(show(*reopen("t")), "1:1");
+
+    // What interrupted creations left goes, also when it is empty. A table that is never registered
+    // leaves nothing.
+    fs::create_directories(qdb + "/u/left");
+    mark_unfinished(dir / "qdb/u", true);
+    fs::create_directories(qdb + "/v");
+    EXPECT_TRUE(make_table(*base, "u", "a i32"));
+    EXPECT_FALSE(is_unfinished(dir / "qdb/u"));
+    EXPECT_TRUE(base->make_tab("v"));
+    EXPECT_FALSE(fs::exists(qdb + "/v"));
 }
 
 TEST_F(columns_test, rebuilds_a_lost_index) {
@@ -346,19 +357,31 @@ TEST_F(columns_test, never_hides_tables_behind_a_new_catalogue) {
     EXPECT_FALSE(fs::exists(qdb + "/meta"));
 }
 
-TEST_F(columns_test, exchanges_two_databases) {
+TEST_F(columns_test, takes_over_another_database) {
     ASSERT_TRUE(insert(*make_table(*base, "old", "a i32"), "1"));
-    {
-        db fresh(dir / "qdb.restore");
-        ASSERT_TRUE(insert(*make_table(fresh, "new", "b i32"), "2"));
-        EXPECT_TRUE(base->exchange_with(fresh));
-        EXPECT_FALSE(fresh.is_open());
-    }
+    ASSERT_TRUE(insert(*make_table(*base, "both", "a i32"), "1"));
+    fs::create_directories(qdb + "/mine/left");
+    const auto take = [&](const char* table) {
+        db fresh(base->workshop());
+        EXPECT_TRUE(insert(*make_table(fresh, "both", "b i32"), "2"));
+        EXPECT_TRUE(insert(*make_table(fresh, table, "b i32"), "2"));
+        const bool taken = base->exchange_with(fresh);
+        EXPECT_NE(fresh.is_open(), taken);
+        return taken;
+    };
+    testing::internal::CaptureStdout();
+    EXPECT_FALSE(take("mine"));
+    EXPECT_NE(testing::internal::GetCapturedStdout(), "");
+    EXPECT_EQ(show(*base->tab_of("both")), "1:1");
+    remove_tree(base->workshop());
+
+    EXPECT_TRUE(take("new"));
     EXPECT_FALSE(base->tab_of("old"));
     EXPECT_EQ(show(*base->tab_of("new")), "1:2");
-    EXPECT_TRUE(insert(*base->tab_of("new"), "3"));
-    EXPECT_EQ(show(*reopen("new")), "1:2 2:3");
-    EXPECT_EQ(show(*db(dir / "qdb.restore").tab_of("old")), "1:1");
+    EXPECT_TRUE(insert(*base->tab_of("both"), "3"));
+    EXPECT_EQ(show(*reopen("both")), "1:2 2:3");
+    EXPECT_FALSE(fs::exists(qdb + "/meta.temp"));
+    EXPECT_TRUE(fs::exists(qdb + "/mine/left"));
 }
 
 }  // namespace

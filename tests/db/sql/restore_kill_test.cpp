@@ -57,10 +57,11 @@ void restore_kill::kill_everywhere(const change& c) {
             EXPECT_EQ(e.run(c.statement), "ok");
             ++finished_steps();
         });
-        for (const auto& entry : fs::directory_iterator("."))
-            if (entry.is_regular_file() && !fs::exists("../made" / entry.path().filename()))
-                fs::remove(entry);
         e.open();
+        for (const auto& entry : fs::directory_iterator("."))
+            EXPECT_TRUE(fs::exists("../made" / entry.path().filename())) << entry;
+        for (const char* temporary : {"qdb/meta.temp", "qdb/meta.restored"})
+            EXPECT_FALSE(fs::exists(temporary));
         const std::string now = e.tables();
         EXPECT_TRUE(now == c.result || (now == old && !finished_steps())) << now;
         if (now == old && n % 8 == 0) {  // what is left of it is in nobody's way
@@ -78,11 +79,6 @@ TEST_F(restore_kill, leaves_one_of_both) {
 
 TEST_F(restore_kill, loads_a_table_or_none) {
     kill_everywhere(load);
-}
-
-TEST_F(restore_kill, where_directories_change_places_in_three_steps) {
-    const no_exchange plain_renames;
-    kill_everywhere(restore);
 }
 
 void restore_kill::fill_disk_everywhere(const change& c) {

@@ -29,7 +29,7 @@ bool db::rename_tab(const xstring& from, const xstring& to) {
     if (!table || !table->registered || is_exists_tab(to) || !usable_table_name(to)) return false;
     if (!commit_unit::settle(*this) || !flush_journal()) return false;
     const xstring path = path_of(dir, to);
-    if (!remove_tree(path)) return false;  // what an interrupted create or drop left there
+    if (!is_free(to)) return false;
 
     catalogue::change change(*meta, catalogue::op::rename, from);
     // The slot first: repair reads there under which name the directory may be.
@@ -41,9 +41,7 @@ bool db::rename_tab(const xstring& from, const xstring& to) {
         return false;
     }
     const xstring& name = moved ? to : from;
-    auto again = std::make_unique<tab>(*this, name);
-    again->registered = true;
-    tables.insert_or_assign(name) = std::move(again);
+    tables.insert_or_assign(name) = std::make_unique<tab>(*this, name, true);
     return change.finish() && moved;
 }
 

@@ -4,6 +4,7 @@
 
 #include <optional>
 
+#include "db/disk/column_files.h"
 #include "db/disk/tables.h"
 #include "temp_dir.h"
 
@@ -37,6 +38,7 @@ TEST_F(db_tools, renames_a_table) {
     ASSERT_TRUE(insert(*make_table(*base, "old", "a i32! b string08"), "1 x"));
     ASSERT_TRUE(make_table(*base, "other", "a i32"));
     fs::create_directories(dir.path + "/qdb/new/left");  // by an interrupted drop
+    mark_unfinished(dir / "qdb/new", true);
     for (const char* name : {"other", "old", "../new", "meta", ""})
         EXPECT_FALSE(base->rename_tab("old", name)) << name;
     EXPECT_FALSE(base->rename_tab("new", "x"));
