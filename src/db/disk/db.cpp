@@ -242,8 +242,8 @@ bool db::exchange_with(db& other) {
     const xstring restored = restored_in(dir);
     const bool closed = close_tables() & other.close_tables();
     other.guard.close();
-    const bool decided = closed && remove_tree(restored) &&
-                         std::rename(other.dir.data, restored.data) == 0;
+    const bool decided =
+        closed && remove_tree(restored) && std::rename(other.dir.data, restored.data) == 0;
     if (!decided) util::report_errno(restored);
     if (!open()) return false;
     open_tables();
