@@ -73,12 +73,16 @@ void csv_rows::drop_marks(const char*& line, u64& length) {
     length -= returns && has_return;
 }
 
-// Who sees that quotes are plain characters has found why.
 bool csv_rows::refuse_width(const vector<xstring_view>& cells) const {
     refuse("the column count is cant match at line %d\n", int(lines));
-    if (quotes || has_quote(cells))
-        refuse("note: a quote is a character like any other, the separator cuts inside, too\n");
-    return false;
+    return note_quotes(cells);
+}
+
+bool csv_rows::note_quotes(const vector<xstring_view>& cells) const {
+    if (!quotes && !has_quote(cells)) return false;
+    return refuse(
+        "note: a quote is a character like any other: it belongs to the cell and hides no "
+        "separator\n");
 }
 
 const char* csv_rows::next_line(u64& length) {

@@ -55,8 +55,11 @@ public:
 
     u64 line() const { return lines; }  // where the last record stands, from 1
 
-    // Says that these cells, of the last record, aren't as many as the first one has. Always false.
+    // These say what is wrong with the last record; always false.
+    // It has more or fewer cells than the first one.
     bool refuse_width(const adt::vector<adt::string::xstring_view>& cells) const;
+    // Quotes, if it or the first one has any, are no more than characters.
+    bool note_quotes(const adt::vector<adt::string::xstring_view>& cells) const;
 
 private:
     void drop_marks(const char*& line, u64& length);

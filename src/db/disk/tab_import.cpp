@@ -84,8 +84,9 @@ bool tab::import_rows(util::csv_rows& records, bool hex, const char* source) {
     for (const xstring_view& name : cells) {
         names.push_back(xstring(name));
         types.push_back({});
-        if (!vi_of(names[names.size - 1], types[types.size - 1]))
-            return util::refuse("not such column named %.*s\n", name);
+        if (vi_of(names[names.size - 1], types[types.size - 1])) continue;
+        util::refuse("not such column named %.*s\n", name);
+        return records.note_quotes(cells);
     }
     row_target target;
     const bool complete = resolve(names, target);  // else the first row is refused
@@ -113,7 +114,10 @@ bool tab::import_rows(util::csv_rows& records, bool hex, const char* source) {
         if (insert_rows(target, batch.values) < batch.rows || !unit.checkpoint(batch.rows))
             return refused();
         if (is_row && !fits) {
-            if (complete) refuse_cell(records, names[taken], types[taken].index(), cells[taken]);
+            if (complete)
+                refuse_cell(records, names[taken], types[taken].index(), cells[taken]);
+            else
+                util::refuse("the first line must name every column, each once\n");
             return refused();
         }
         batch.clear();

@@ -112,7 +112,9 @@ bool tab::load_columns(const xstring& path, const xstring& separator, bool hex, 
         from.push_back({at->value.first, 0, hex && column.vi.is_string(), column.type,
                         contents[contents.size - 1].built.get()});
         loaded& last = from[from.size - 1];
-        if (!find_cell(header, last.name, last.cell)) return refuse_column(last, big);
+        if (find_cell(header, last.name, last.cell)) continue;
+        refuse_column(last, big);
+        return records.note_quotes(header);
     }
 
     u64 rows = 0;

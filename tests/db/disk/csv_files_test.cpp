@@ -15,6 +15,11 @@ namespace {
 
 const std::string old = "1:2020-01-01,9,old";
 
+const std::string incomplete =
+    "the first line must name every column, each once\nimport csv failed at the 1 line: ";
+const std::string quotes =
+    "note: a quote is a character like any other: it belongs to the cell and hides no separator";
+
 struct file_case {
     const char* name;
     std::string text;
@@ -38,12 +43,14 @@ const file_case cases[] = {
      "import csv failed at the 2 line: 1...", old, "the column named id insert failed."},
     {"marks of other systems", "\xef\xbb\xbfid,d,s\r\n\r\n1,2024-01-02,x\r\n",
      old + " 2:2024-01-02,1,x", "", "1:2024-01-02,1,x", ""},
-    {"a missing column", "id,d\n1,2024-01-02\n", old, "import csv failed at the 1 line: 1...", old,
+    {"a missing column", "id,d\n1,2024-01-02\n", old, incomplete + "1...", old,
      "load column named s failed!"},
-    {"a column twice", "id,d,id\n1,2024-01-02,2\n", old, "import csv failed at the 1 line: 1...",
-     old, "load column named id failed!"},
+    {"a column twice", "id,d,id\n1,2024-01-02,2\n", old, incomplete + "1...", old,
+     "load column named id failed!"},
     {"another column", "id,d,s,z\n1,2024-01-02,x,7\n", old, "not such column named z",
      "1:2024-01-02,1,x", ""},
+    {"quoted names", "\"id\",\"d\",\"s\"\n1,2024-01-02,x\n", old,
+     "not such column named \"id\"\n" + quotes, old, "load column named d failed!\n" + quotes},
     {"a short line", "id,d,s\n1,2024-01-02,x\n2,y\n", old,
      "the column count is cant match at line 3", old, "the column count is cant match at line 3"},
 };
