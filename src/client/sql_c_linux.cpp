@@ -61,7 +61,7 @@ void print_reply(const xstring_view& payload, long long us) {
         std::printf("execute failed, use time: %lld us.\n", us);
         return;
     }
-    if (set.cols()) shell::print_table(set, shell::width_of_client);
+    if (set.cols()) shell::write_table(set, shell::width_of_client);
     std::printf("execute successful, use time: %lld us.\n", us);
 }
 

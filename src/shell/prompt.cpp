@@ -2,11 +2,13 @@
 
 #include <poll.h>
 #include <signal.h>
+#include <termios.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
+#include <utility>
 
 #include "algorithm/str.h"
 
@@ -19,12 +21,25 @@ namespace {
 
 constexpr u64 read_length = 65536;
 
+// With its own line editing, a terminal hands over each line with one read. Whatever makes that
+// longer than this is lost.
+constexpr ssize_t longest_read = 4095;
+
+bool may_be_cut(ssize_t got) {
+    termios mode;
+    return got >= longest_read && tcgetattr(STDIN_FILENO, &mode) == 0 && mode.c_lflag & ICANON;
+}
+
 constexpr char help_text[] =
     "    help      show this help infomation.\n"
     "    exit      exit this application.\n"
     "    version   show version.\n"
     "    cls       clear screen.\n"
     "              all other string will as be a sql to execute.\n";
+
+constexpr char cut_text[] =
+    "not executed: a line from a terminal has at most 4093 bytes. Longer ones can come from a "
+    "file.\n";
 
 }  // namespace
 
@@ -34,10 +49,13 @@ input line_reader::next(xstring& line) {
     for (;;) {
         const u64 left = buffer.length - searched;
         const void* feed = left ? std::memchr(buffer.data + searched, '\n', left) : nullptr;
-        if (feed || (at_end && begin < buffer.length)) {
+        if (feed || (at_end && !typed && begin < buffer.length)) {
             const u64 end = feed ? static_cast<const char*>(feed) - buffer.data : buffer.length;
             line.resize(0);
-            line.append(buffer.data + begin, end - begin);
+            if (std::exchange(cut, false))
+                std::fputs(cut_text, stdout);
+            else
+                line.append(buffer.data + begin, end - begin);
             begin = feed ? end + 1 : end;
             return input::line;
         }
@@ -76,6 +94,7 @@ bool line_reader::fill() {
         got = read(STDIN_FILENO, buffer.data + had, read_length);
     } while (got < 0 && errno == EINTR);
     buffer.resize(had + (got > 0 ? got : 0));
+    cut |= may_be_cut(got);
     return got > 0;
 }
 

@@ -3,6 +3,8 @@
 
 #pragma once
 
+#include <unistd.h>
+
 #include <csignal>
 
 #include "adt/xstring.h"
@@ -11,8 +13,12 @@ namespace vor::shell {
 
 enum class input { line, end, interrupted };
 
-// Lines from standard input, without the line feed. The last one may do without it. Standard output
-// is flushed before a wait for more.
+// Lines from standard input, without the line feed. Standard output is flushed before a wait for
+// more.
+//
+// No line runs in part. The last one of a file or a pipe may do without its line feed; what is
+// typed without one is dropped. Where a terminal has cut a line, the user is told so and an empty
+// one comes.
 class line_reader {
 public:
     // With a flag that signal handlers set, there are no more lines as soon as one of them has run.
@@ -29,6 +35,8 @@ private:
     static constexpr std::sig_atomic_t no_signal = 0;
 
     const volatile std::sig_atomic_t& signalled;
+    const bool typed = isatty(STDIN_FILENO);
+    bool cut = false;  // by the terminal, the line that is coming
     adt::string::xstring buffer;
     u64 begin = 0;  // what lies before has been handed out
     bool at_end = false;

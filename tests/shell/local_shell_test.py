@@ -1,11 +1,14 @@
 """The local shell as its user sees it."""
 
+import os
 import pathlib
+import pty
 import re
 import shutil
 import signal
 import subprocess
 import tempfile
+import termios
 import unittest
 
 from server import PATIENCE, PROGRAMS, Program
@@ -67,8 +70,9 @@ class LocalShellTest(unittest.TestCase):
         shell.process.stdin.close()
         shell.process.stdout.close()
 
-    def run_session(self, lines):
-        done = subprocess.run([PROGRAMS / 'qel_db_local'], cwd=self.dir, input=lines, text=True,
+    def run_session(self, lines, **source):
+        source = source or {'input': lines}
+        done = subprocess.run([PROGRAMS / 'qel_db_local'], cwd=self.dir, text=True, **source,
                               stdout=subprocess.PIPE, timeout=PATIENCE, check=True)
         banner, _, answers = done.stdout.partition('\n')
         self.assertRegex(banner, '^qel_db_local version: 0.2.3-24@')
@@ -77,6 +81,31 @@ class LocalShellTest(unittest.TestCase):
     def test_session(self):
         self.assertEqual(self.run_session(SESSION), ANSWERS)
         self.assertIn('| 1 | x |', self.run_session('select * from t'), 'after the end of input')
+
+    def run_typed(self, lines):
+        """The same, from a terminal with its own line editing."""
+        terminal, stdin = pty.openpty()
+        try:
+            mode = termios.tcgetattr(stdin)
+            mode[3] &= ~termios.ECHO  # nobody reads it
+            termios.tcsetattr(stdin, termios.TCSANOW, mode)
+            os.write(terminal, lines.encode())
+            return self.run_session(None, stdin=stdin)
+        finally:
+            os.close(terminal)
+            os.close(stdin)
+
+    def test_no_typed_line_runs_in_part(self):
+        self.run_session('create table t (a i32())\ninsert into t (a) values (1), (2), (3)')
+        end_of_input = '\x04'
+        most = 'delete from t where a == 1'.ljust(4093) + '\n'
+        self.assertEqual(self.run_typed(most + end_of_input).count('execute time'), 1)
+        for rest in ' && a == 9\n', ' && a == 9' + end_of_input + '\n':
+            printed = self.run_typed('delete from t where a > 0'.ljust(6000) + rest + end_of_input)
+            self.assertIn('not executed', printed)
+            self.assertNotIn('execute time', printed)
+        self.assertNotIn('execute', self.run_typed('delete from t' + end_of_input * 2))
+        self.assertIn('| 2 |', self.run_session('select count(a) as n from t'))
 
     def test_signals(self):
         for number, status, words in ((signal.SIGINT, 0, 'ctrl-c exit!'),
