@@ -150,6 +150,7 @@ void event_loop::run() {
         handle_events(1s);
         if (mtp::clock::now() < next_look) continue;
         dispatcher.cut_off();
+        watch(STDIN_FILENO);  // in the background it had to be given up; `fg` brings it back
         next_look = mtp::clock::now() + 1s;
     }
     for (const int number : {sid.number, STDIN_FILENO, signals.number})
@@ -165,7 +166,7 @@ void event_loop::handle_events(std::chrono::milliseconds longest_wait) {
     epoll_event events[512];
     const int wait = static_cast<int>(longest_wait.count());
     const int count = ::epoll_wait(epfd.number, events, std::size(events), wait);
-    if (count < 0) std::printf("epoll_wait error %s\n", std::strerror(errno));
+    if (count < 0 && errno != EINTR) std::printf("epoll_wait error %s\n", std::strerror(errno));
     for (int i = 0; i < count; ++i) handle(events[i]);
 }
 

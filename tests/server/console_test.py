@@ -1,8 +1,10 @@
 """The commands that the server reads from its standard input."""
 
+import os
+import pty
 import unittest
 
-from server import ServerTest, login
+from server import PROGRAMS, Program, ServerTest, free_port, login
 
 
 class ConsoleTest(ServerTest):
@@ -46,6 +48,29 @@ class ConsoleTest(ServerTest):
             self.type(command)
         self.assertEqual(self.server.end(), 0)
         self.assertEqual(sum('help' in line for line in self.server.printed), 1)
+
+
+class JobTest(ServerTest):
+
+    def test_back_in_the_foreground(self):
+        """What was typed while the server was in the background waits for it."""
+        os.mkfifo(self.dir / 'go')
+        self.port = free_port()
+        terminal, stdin = pty.openpty()
+        self.addCleanup(os.close, stdin)
+        job = f'"{PROGRAMS}/qel_sql_s" {self.port} -tm 4 & read < go; fg'
+        shell = Program('/usr/bin/setsid', '-c', 'bash', '--norc', '-ic', job, cwd=self.dir, stdin=stdin)
+        self.addCleanup(self.stop, shell)
+        self.addCleanup(shell.process.wait)
+        self.addCleanup(os.close, terminal)  # ends the shell with its job
+        self.assertIsNotNone(shell.wait_for('run qel_s'))
+        os.write(terminal, b'help\n')
+        self.client(logged_in=False)
+        self.assertIsNotNone(shell.wait_for('peer'))  # it has tried to read the terminal, too
+        (self.dir / 'go').write_text('\n')
+        self.assertIsNotNone(shell.wait_for('    help '))
+        os.write(terminal, b'exit\n')
+        self.assertEqual(shell.end(how=None), 0)
 
 
 if __name__ == '__main__':
