@@ -52,6 +52,11 @@ struct setting {
     u64 frames;  // limit for all stores, 0: the machine's
     u64 rec_len;
     u8 log_lvl = 2;  // below 2, changed frames of an operation stay in memory
+
+    friend std::ostream& operator<<(std::ostream& out, const setting& s) {
+        return out << "cache " << s.cache << " frames " << s.frames << " record " << s.rec_len
+                   << " log " << u32{s.log_lvl};
+    }
 };
 
 class store_model : public testing::TestWithParam<setting> {
@@ -166,12 +171,6 @@ TEST_P(store_model, holds_what_was_committed) {
 INSTANTIATE_TEST_SUITE_P(settings, store_model,
                          testing::Values(setting{8192, 0, 41}, setting{8192, 0, 297},
                                          setting{0, 1, 41}, setting{0, 1, 297}, setting{1, 8, 297},
-                                         setting{0, 1, 297, 1}),
-                         [](const auto& info) {
-                             return "cache" + std::to_string(info.param.cache) + "_frames" +
-                                    std::to_string(info.param.frames) + "_record" +
-                                    std::to_string(info.param.rec_len) + "_log" +
-                                    std::to_string(info.param.log_lvl);
-                         });
+                                         setting{0, 1, 297, 1}));
 
 }  // namespace

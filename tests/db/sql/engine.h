@@ -16,6 +16,7 @@
 
 #include "db/disk/tables.h"
 #include "db/sql/sql.h"
+#include "printed.h"
 #include "temp_dir.h"
 
 namespace vor::db::sql {
@@ -71,9 +72,9 @@ public:
 
     std::string run(const std::string& statement) {
         dataset set;
-        testing::internal::CaptureStdout();
-        const bool done = runner->execute(text(statement), set);
-        const std::string printed = testing::internal::GetCapturedStdout();
+        bool done = false;
+        const std::string printed =
+            printed_by([&] { done = runner->execute(text(statement), set); });
         std::string out = done ? show_result(set) : "refused";
         for (size_t from = 0; from < printed.size();) {
             const size_t to = std::min(printed.find('\n', from), printed.size());
