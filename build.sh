@@ -1,5 +1,7 @@
 # Sourced by run, test and .ci/run: installs what the project needs and builds it.
 
+[ -d build ] || echo "Installing what is missing and building: this takes some minutes, once." >&2
+
 need() {  # need PACKAGE...: installs the Debian packages that are missing
     local missing=()
     for package in "$@"; do
@@ -7,9 +9,16 @@ need() {  # need PACKAGE...: installs the Debian packages that are missing
     done
     [ ${#missing[@]} -eq 0 ] && return
     local as_root=()
-    [ "$(id -u)" -eq 0 ] || as_root=(sudo)
+    if [ "$(id -u)" -ne 0 ]; then
+        command -v sudo >/dev/null || {
+            echo "Packages are missing. As root: apt-get install --no-install-recommends ${missing[*]}" >&2
+            exit 1
+        }
+        as_root=(sudo)
+    fi
     "${as_root[@]}" apt-get update -qq
-    DEBIAN_FRONTEND=noninteractive "${as_root[@]}" apt-get install -y -qq "${missing[@]}"
+    "${as_root[@]}" env DEBIAN_FRONTEND=noninteractive \
+        apt-get install -y -qq --no-install-recommends "${missing[@]}" >/dev/null
 }
 
 build() {  # build FOLDER [CMAKE OPTION...]
