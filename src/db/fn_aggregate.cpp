@@ -14,7 +14,7 @@ using namespace kind;
 namespace {
 
 u64 count_of(const col& arg) {
-    return u32(val::val_x2u32(arg.values[0], true));
+    return u64(val::val_x2u64(arg.values[0], true));
 }
 
 struct addition {

@@ -106,7 +106,7 @@ bool col::eval_fn_rand(col& out, const fn_args& args) {
 
 bool col::eval_fn_constants(col& out, const fn_args& args) {
     return takes(args, {any, count}, "constants") &&
-           generate(out, u32(val::val_x2u32(args[1].values[0], true)),
+           generate(out, u64(val::val_x2u64(args[1].values[0], true)),
                     [&](u64) { return args[0].values[0]; });
 }
 

@@ -60,7 +60,7 @@ val mapped(const val& s, char (*change)(const char&)) {
 }
 
 u64 position(const val& v) {
-    return u32(val::val_x2u32(v, true));
+    return u64(val::val_x2u64(v, true));
 }
 
 val cut(const val& s, const val& pos, const val& count) {
@@ -214,7 +214,7 @@ bool col::eval_fn_replace(col& out, const fn_args& args) {
     per_row<4>(out, args, [&](const val& s, const val& pos, const val& count, const val& by) {
         const xstring_view t = s.text();
         const u64 from = position(pos), n = position(count);
-        inside &= from + n <= t.length;
+        inside &= from <= t.length && n <= t.length - from;
         if (!inside || n == 0) return val::fs_from_str(t);
         return val::fs_from_str(xstring_view(t.data, from) + by.text() +
                                 xstring_view(t.data + from + n, t.length - from - n));
