@@ -82,6 +82,14 @@ class LocalShellTest(unittest.TestCase):
         self.assertEqual(self.run_session(SESSION), ANSWERS)
         self.assertIn('| 1 | x |', self.run_session('select * from t'), 'after the end of input')
 
+    def test_session_of_the_readme(self):
+        readme = (pathlib.Path(__file__).parents[2] / 'README.md').read_text()
+        session = re.search('```text\n(qel_db_local:>.*?)```', readme, re.S)[1]
+        typed = re.compile('(?<=^qel_db_local:>).*\n', re.M)
+        shown = re.sub(r'\d+ us', 'N us', typed.sub('', session).replace(' \n', '\n'))
+        self.assertEqual(self.run_session(''.join(typed.findall(session))),
+                         f'load configuration failed\n{shown}qel_db_local:>exit!\n')
+
     def run_typed(self, lines):
         """The same, from a terminal with its own line editing."""
         terminal, stdin = pty.openpty()
