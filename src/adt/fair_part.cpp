@@ -1,5 +1,6 @@
 #include "adt/fair_part.h"
 
+#include <malloc.h>
 #include <stdio.h>
 #include <sys/resource.h>
 #include <unistd.h>
@@ -45,7 +46,9 @@ void fair_part::look(u64 bytes) {
     if (!has_part || getrlimit(RLIMIT_DATA, &most) != 0 || most.rlim_cur == RLIM_INFINITY) return;
     const u64 part = most.rlim_cur / parts;
     if (static_cast<i64>(held) <= static_cast<i64>(part)) return;
-    if (data_of_process() + bytes + part * (at_work + 1) <= most.rlim_cur) return;
+    const u64 needed = data_of_process() + bytes + part * (at_work + 1);
+    // The heap keeps what was given back. Counting that takes longer.
+    if (needed <= most.rlim_cur || needed - mallinfo2().fordblks <= most.rlim_cur) return;
     held -= bytes;
     throw std::bad_alloc();
 }

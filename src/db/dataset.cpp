@@ -63,8 +63,7 @@ dataset& dataset::operator=(dataset b) noexcept {
 }
 
 void dataset::clear() {
-    constexpr u64 most_kept = 1ul << 20;
-    if (blocks.size && blocks[0].capacity > most_kept) {
+    if (blocks.size && blocks[0].capacity * sizeof(val) > util::usable_memory() / 256) {
         *this = dataset();
         util::trim_memory();
     }

@@ -10,6 +10,7 @@
 
 #include "disk_adt/node_store.h"
 #include "disk_adt/undo_log.h"
+#include "util/progress.h"
 #include "util/settings.h"
 
 namespace vor::disk_adt {
@@ -219,6 +220,7 @@ bool journal::redo() {
 
     adt::vector<target> files;
     reader units(all.data + begin, all.size - begin);
+    util::progress progress(path, "repeating finished statements");
     for (u64 first = 0;;) {
         const u8* start = units.at;
         const u64 unit_key = units.get<u64>();
@@ -236,6 +238,7 @@ bool journal::redo() {
         reader sections(bytes, len);
         while (sections.left) {
             if (!redo_section(sections, files)) return false;
+            progress.show(all.size - units.left - sections.left, all.size);
         }
     }
     for (target& t : files) {

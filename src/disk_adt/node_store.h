@@ -85,6 +85,7 @@ public:
     // given back when it is short. To be called between two tree operations and every thousand
     // steps of a long walk.
     void ease() {
+        if (is_walked) records.leave_behind();
         if (frame_pool::is_full()) log.make_room(this);
     }
 
@@ -138,6 +139,7 @@ public:
 
 private:
     friend class journal;
+    friend class whole_walk;
 
     node_store(journal& log, const xstring& data_path, const xstring& free_path, u64 rec_len);
     void let_go();
@@ -152,7 +154,24 @@ private:
     std::shared_mutex* users = nullptr;
     u64 levels = 0;
     u64 depth = 0;
+    bool is_walked = false;
     bool is_damaged = false;
+};
+
+// As long as it lives, one walk goes over the whole tree, for the last time in a while: it leaves
+// nothing in memory.
+class whole_walk {
+public:
+    explicit whole_walk(node_store& s) : store(s) {
+        store.records.begin_walk();
+        store.is_walked = true;
+    }
+    ~whole_walk() { store.is_walked = false; }
+    whole_walk(const whole_walk&) = delete;
+    whole_walk& operator=(const whole_walk&) = delete;
+
+private:
+    node_store& store;
 };
 
 // One operation on a store: commit() ends it, an early return or an exception takes it back.

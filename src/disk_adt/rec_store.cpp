@@ -8,15 +8,15 @@
 
 #include "disk_adt/journal.h"
 #include "disk_adt/record_field.h"
+#include "util/process.h"
 #include "util/settings.h"
 
 namespace vor::disk_adt {
 
 namespace {
 
-constexpr u64 pause = 1000;                // records between two looks at the memory
-constexpr u64 most_unlogged = 16ul << 20;  // bytes of undo entries, before the log gets them
-constexpr u64 most_kept = 1ul << 20;       // of that buffer, kept for the next operation
+constexpr u64 pause = 1000;           // records between two looks at the memory
+constexpr u64 most_kept = 1ul << 20;  // bytes of undo entries, kept for the next operation
 
 // Behind its records, each frame has a bit for every record that the operation has touched: one for
 // 32 bytes, since nodes are longer than that, or one for 8 bytes in a free-slot file.
@@ -25,6 +25,11 @@ u64 bit_width(u64 record_len) {
 }
 u64 bits_len(u64 record_len) {
     return frame_pool::frame_len / bit_width(record_len) / 8;
+}
+
+// Bytes of undo entries that a store gathers before its log gets them. A statement can change many.
+u64 most_unlogged() {
+    return std::min<u64>(16ul << 20, util::usable_memory() / 256);
 }
 
 // 2^64 / n rounded up, n not being 1.
@@ -119,6 +124,7 @@ bool rec_store::load(u64 b) {
     memset(frame + got, 0, block_len - static_cast<u64>(got));
     resident.push_back(static_cast<u32>(b));
     blocks[b].frame = frame;
+    ++reads;
     return true;
 }
 
@@ -144,6 +150,21 @@ bool rec_store::sweep(u64 most) {
     }
     hand = 0;
     return frame_pool::has_room();
+}
+
+void rec_store::leave_behind() {
+    constexpr u64 enough = 64;
+    if (reads > 2 * blocks.size) return;
+    for (u64 steps = 2 * enough; steps && resident.size > enough; --steps) {
+        if (hand >= resident.size) hand = 0;
+        block& b = blocks[resident[hand]];
+        if (!b.used && !b.changed) {
+            release(hand);
+        } else {
+            b.used = false;
+            ++hand;
+        }
+    }
 }
 
 void rec_store::trim() {
@@ -198,7 +219,7 @@ bool rec_store::first_touch(block& b, u64 in_block) {
 }
 
 void rec_store::keep_old(u64 pos, const u8* record) {
-    if (old.size() >= most_unlogged && util::log_lvl >= 2 && !failed && !log_old()) fail();
+    if (old.size() >= most_unlogged() && util::log_lvl >= 2 && !failed && !log_old()) fail();
     old.resize(old.size() + entry_len());
     u8* entry = old.data() + old.size() - entry_len();
     set_field(entry, undo_log::offset_at, head_len + pos);
@@ -320,7 +341,7 @@ bool rec_store::sync() {
 // the device in the journal before, what they overwrite for an unfinished one in the log.
 bool rec_store::write_frames() {
     if (!changed.size) return true;
-    if (!units.sync() || !log_old()) return false;
+    if (!units.sync() || !log_old() || !log.sync()) return false;
     is_synced = false;
     std::sort(changed.begin(), changed.end());
     for (u64 i = 0; i < changed.size;) {
@@ -353,7 +374,7 @@ bool rec_store::log_old() {
         set_field(file_end, undo_log::offset_at, head_len + then.end);
         if (!log.append(file_end, entry_len(), entry_len())) return false;
     }
-    if (!log.append(old.data(), old.size(), entry_len()) || !log.sync()) return false;
+    if (!log.append(old.data(), old.size(), entry_len())) return false;
     old.clear();
     return true;
 }

@@ -105,6 +105,11 @@ public:
     bool sweep(u64 most);
     void trim();  // all that it takes, of this store alone
 
+    // The same for a walk over all records, which needs few frames at a time: gives those back that
+    // it has left. A walk that comes back to them, having read the file twice, may keep them.
+    void begin_walk() { reads = 0; }
+    void leave_behind();
+
     // Between operations: makes the file what the memory is.
     [[nodiscard]] bool flush();
     [[nodiscard]] bool sync();  // on the device, too
@@ -183,6 +188,7 @@ private:
     adt::vector<u32> changed;   // blocks that the file lacks
     u64 share = 1;
     u64 hand = 0;             // of the clock that goes round in resident
+    u64 reads = 0;            // frames that a walk has loaded
     adt::vector<u8> nowhere;  // what edit gives when there is no record
 };
 

@@ -2,6 +2,8 @@
 
 #pragma once
 
+#include <algorithm>
+
 #include "adt/types.h"
 #include "adt/vector.h"
 
@@ -10,16 +12,28 @@ namespace vor::disk_adt {
 class row_set {
 public:
     // Whether these are more than one in `share` entries of a tree, and close enough together for a
-    // set that is no larger than their list. Ids ascend here and below.
+    // set that is no larger than their list.
     static bool fits(const adt::vector<u64>& ids, u64 entries, u64 share) {
-        return ids.size > entries / share && (ids[ids.size - 1] - ids[0]) / 64 <= ids.size;
+        if (ids.size <= entries / share) return false;
+        const auto [least, most] = std::minmax_element(ids.begin(), ids.end());
+        return (*most - *least) / 64 <= ids.size;
     }
 
-    explicit row_set(const adt::vector<u64>& ids)
-        : first(ids[0]), span(ids[ids.size - 1] - first + 1) {
+    // In any order, one at least.
+    explicit row_set(const adt::vector<u64>& ids) {
+        const auto [least, most] = std::minmax_element(ids.begin(), ids.end());
+        first = *least;
+        span = *most - first + 1;
         bits.reserve_exact(span / 64 + 1);
-        for (const u64 id : ids) bits.data[(id - first) / 64] |= u64{1} << (id - first) % 64;
+        for (const u64 id : ids) {
+            u64& word = bits.data[(id - first) / 64];
+            const u64 bit = u64{1} << (id - first) % 64;
+            count += !(word & bit);
+            word |= bit;
+        }
     }
+
+    u64 size() const { return count; }
 
     bool has(u64 id) const {
         const u64 at = id - first;
@@ -27,8 +41,9 @@ public:
     }
 
 private:
-    const u64 first;
-    const u64 span;
+    u64 first;
+    u64 span;
+    u64 count = 0;
     adt::vector<u64> bits;
 };
 

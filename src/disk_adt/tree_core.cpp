@@ -295,7 +295,9 @@ u64 row_id_at(const tree_core& tree, i64 pos) {
 }
 
 bool is_appended(const tree_core& rows) {
-    return rows.size() == rows.store().slots();  // every record is in use
+    const u64 n = rows.size();  // every record is in use, and the last one by row n
+    return n && n == rows.store().slots() &&
+           row_id_at(rows, static_cast<i64>((n - 1) * rows.layout().rec_len())) == n;
 }
 
 i64 find_node(const tree_core& rows, u64 row_id) {

@@ -9,6 +9,7 @@
 #include <bit>
 
 #include "disk_adt/record_field.h"
+#include "util/progress.h"
 
 namespace vor::disk_adt {
 
@@ -47,13 +48,14 @@ void find_unfinished(const file_map& log, u64 entry_len, u64& first, u64& last) 
 
 // Newest first, so that a range ends as it was before its first change. An entry that claims more
 // than it holds is damaged: it stays out.
-bool replay(const file_map& log, u64 payload_len, rec_file& data) {
+bool replay(const file_map& log, u64 payload_len, rec_file& data, util::progress progress) {
     const u64 entry_len = undo_log::payload_at + payload_len;
     u64 first, last;
     find_unfinished(log, entry_len, first, last);
     const bool has_sums =
         last > first && get_field<u64>(log.data + first, undo_log::length_at) >> sum_at_bit;
     while (last > first) {
+        progress.show(log.size - last, log.size);
         const u8* entry = log.data + (last -= entry_len);
         const u64 offset = get_field<u64>(entry, undo_log::offset_at);
         u64 len = get_field<u64>(entry, undo_log::length_at);
@@ -93,7 +95,9 @@ bool undo_log::recover(const xstring& data_path, u64 payload_len) {
     if (!data.open(data_path, rec_file::mode::existing)) return report_errno(data_path);
     const file_map entries(log);
     if (!entries.is_whole()) return report_errno(backup);
-    if (!replay(entries, payload_len, data) || !data.sync()) return report_errno(data_path);
+    const util::progress progress(data_path, "taking back what was not finished");
+    if (!replay(entries, payload_len, data, progress) || !data.sync())
+        return report_errno(data_path);
     // Removing it may be undone by a power cut: it must not be replayed over later changes.
     if (!log.resize(0) || !log.sync()) return report_errno(backup);
     // A log beside the backup is older than it, or a part of it.
@@ -109,7 +113,7 @@ void undo_log::discard(const xstring& data_path) {
 
 bool undo_log::create(const xstring& data_path) {
     path = data_path + ".undo.log";
-    len = 0;
+    len = synced = 0;
     if (!file.open(path, rec_file::mode::empty)) return report_errno(path);
     file.close();  // rarely needed again, and descriptors are few
     return true;
@@ -121,7 +125,7 @@ void undo_log::follow_file(const xstring& data_path) {
 
 void undo_log::remove() {
     file.close();
-    len = 0;
+    len = synced = 0;
     if (!path.length) return;
     ::unlink(path.data);
     path.resize(0);
@@ -138,15 +142,18 @@ bool undo_log::append(u8* entries, u64 n, u64 entry_len) {
     return true;
 }
 
-bool undo_log::sync() const {
-    return file.sync() || report_errno(path);
+bool undo_log::sync() {
+    if (synced == len) return true;
+    if (!file.sync()) return report_errno(path);
+    synced = len;
+    return true;
 }
 
 bool undo_log::clear() {
     if (!len) return true;
     if (!file.resize(0) || !file.sync()) return report_errno(path);
     file.close();
-    len = 0;
+    len = synced = 0;
     return true;
 }
 

@@ -42,7 +42,7 @@ public:
 
     // Whole entries, in one write. Gives them their sums.
     [[nodiscard]] bool append(u8* entries, u64 n, u64 entry_len);
-    [[nodiscard]] bool sync() const;  // only then may the data be written
+    [[nodiscard]] bool sync();  // only then may the data be written
     u64 length() const { return len; }
     const rec_file& entries() const { return file; }  // open while the length isn't 0
 
@@ -52,6 +52,7 @@ private:
     adt::string::xstring path;
     rec_file file;
     u64 len = 0;
+    u64 synced = 0;
 };
 
 }  // namespace vor::disk_adt

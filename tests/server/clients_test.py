@@ -4,7 +4,7 @@ import resource
 import threading
 import unittest
 
-from server import CLOSE, DONE, ServerTest, login, text
+from server import CLOSE, DONE, FAILED, ServerTest, login, many_rows, small_machine, text
 
 LONG = 'select seq(500000) as n'  # its reply fills every buffer on the way
 
@@ -105,6 +105,24 @@ class ClientsTest(ServerTest):
             self.assertEqual(client.run(f'atom_exec update u set n = n + 9; commit'), DONE)
         heavy.socket.setblocking(False)
         self.assertRaises(BlockingIOError, heavy.socket.recv, 1)
+
+    def test_greedy_statements(self):
+        """They are refused, never the small ones beside them."""
+        many_rows(self.dir / 't.csv')
+        self.local('create table t (id u32(), name string64(true))', 'load t from csv path = "t.csv"',
+                   'create table u (n i64())')
+        self.start(threads=4, preexec_fn=small_machine(64))
+        greedy = [self.client() for _ in range(3)]
+        small = self.client()
+        everything = text('select * from t' + ' union (select * from t)' * 7)
+        for n in range(10):
+            for client in greedy:
+                client.send(everything)
+            for i in range(20 * n, 20 * n + 20):
+                self.assertEqual(small.run(f'insert into u (n) values ({i})'), DONE)
+                self.assertEqual(small.numbers(f'select n from u where n == {i}'), [i])
+            self.assertEqual([client.reply() for client in greedy], [FAILED] * len(greedy))
+        self.assertGreater(len(small.run('select * from t')), 100000 * 16)
 
     def test_silent_connections(self):
         """As many as there are descriptors keep nobody out, and leave some to the tables."""

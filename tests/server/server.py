@@ -7,6 +7,7 @@ import os
 import pathlib
 import queue
 import random
+import resource
 import shutil
 import signal
 import socket
@@ -38,6 +39,20 @@ def text(data):
 
 def login(user='bob', password='pw', more=b''):
     return text(text(user) + text(password) + more)
+
+
+def small_machine(mebibytes):
+    """A program's preexec_fn that leaves it so little memory. The sanitizers need far more."""
+    if b'__asan_init' in (PROGRAMS / 'qel_sql_s').read_bytes():
+        raise unittest.SkipTest('sanitized')
+    most = mebibytes << 20
+    return lambda: resource.setrlimit(resource.RLIMIT_DATA, (most, resource.RLIM_INFINITY))
+
+
+def many_rows(path):
+    """100,000 rows of 300 bytes in a database, as a CSV file."""
+    rows = (f'{i},a name for the heap {i * 7919 % 100000}\n' for i in range(100000))
+    path.write_text('id,name\n' + ''.join(rows))
 
 
 def free_port():

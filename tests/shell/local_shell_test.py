@@ -11,7 +11,7 @@ import tempfile
 import termios
 import unittest
 
-from server import PATIENCE, PROGRAMS, Program
+from server import PATIENCE, PROGRAMS, Program, many_rows, small_machine
 
 SESSION = '''\
 create table t (a i32(), b string8(true))
@@ -70,9 +70,10 @@ class LocalShellTest(unittest.TestCase):
         shell.process.stdin.close()
         shell.process.stdout.close()
 
-    def run_session(self, lines, **source):
-        source = source or {'input': lines}
-        done = subprocess.run([PROGRAMS / 'qel_db_local'], cwd=self.dir, text=True, **source,
+    def run_session(self, lines, **options):
+        if 'stdin' not in options:
+            options['input'] = lines
+        done = subprocess.run([PROGRAMS / 'qel_db_local'], cwd=self.dir, text=True, **options,
                               stdout=subprocess.PIPE, timeout=PATIENCE, check=True)
         banner, _, answers = done.stdout.partition('\n')
         self.assertRegex(banner, '^qel_db_local version: 0.2.3-24@')
@@ -114,6 +115,33 @@ class LocalShellTest(unittest.TestCase):
             self.assertNotIn('execute time', printed)
         self.assertNotIn('execute', self.run_typed('delete from t' + end_of_input * 2))
         self.assertIn('| 2 |', self.run_session('select count(a) as n from t'))
+
+    def test_little_memory(self):
+        """The table doesn't fit. What does a statement in is told, and small ones always work."""
+        many_rows(self.dir / 't.csv')
+        everything = 'select * from t'
+        large = (
+            'create table t (id u32(), name string64(true))',
+            'load t from csv path = "t.csv"',
+            f'{everything} order by name, id asc first 1',
+            everything + f' union ({everything})' * 7,
+            'update t set name = "other", id = id + 100000',
+            'select name, id into copy from t',
+            'select * from t group max(id) as newest by name',
+            'delete from t where id > 120000',
+        )
+        small = ('insert into log (n) values ({0})', 'select n from log where n == {0}',
+                 'select id from t where id == 100007')
+        lines = ['create table log (n u32())']
+        for n, statement in enumerate(large):
+            lines += [statement] + [s.format(n) for s in small]
+        answers = self.run_session('\n'.join(lines), preexec_fn=small_machine(64))
+        refused = re.findall('.*\n.*failed!.*', answers)
+        self.assertEqual(len(refused), 1, refused)
+        self.assertIn('statement failed: std::bad_alloc', refused[0])
+        self.assertIn('| other | 199999 |', answers)
+        self.assertEqual(answers.count('\n| 100007 |'), 4)
+        self.assertIn('| 8  ', self.run_session('select count(n) from log'))
 
     def test_signals(self):
         for number, status, words in ((signal.SIGINT, 0, 'ctrl-c exit!'),

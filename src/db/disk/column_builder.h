@@ -12,6 +12,9 @@
 
 namespace vor::db::disk {
 
+struct row_change;
+struct tab_fd;
+
 class column_builder {
 public:
     // Removes the new files, unless keep() was called.
@@ -23,6 +26,10 @@ public:
 
     // The text of a CSV cell; nothing is added unless it is taken.
     virtual fit add_text(u64 row_id, const adt::string::xstring_view& text) = 0;
+
+    // In place of values: build() takes those of a column, as a change of many rows leaves them.
+    // Both must last until then, and nobody may change the column.
+    virtual void take(tab_fd& from, const row_change& change) = 0;
 
     // Writes the new files; without any value, those of an empty column. False when a unique column
     // would hold a value twice or a write failed; no new file is left then.

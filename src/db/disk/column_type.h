@@ -73,12 +73,8 @@ bool tab_column_ops<T>::update_by_id(tab_fd& fd, u64 id, const val& v) {
 template <class T>
 bool tab_column_ops<T>::update_rows(tab_fd& fd, const row_order& rows, const dataset::col& values) {
     const column_guard lock(fd.lock);
-    return column_of<T>(fd).update_rows(rows, [&](u64 at, T& v) {
-        val room;
-        const val* cell = as_column(values.val_at(at), fd.vi, room);
-        if (cell) v = static_cast<T>(*cell);
-        return cell != nullptr;
-    });
+    return column_of<T>(fd).update_rows(rows,
+                                        [&](u64 at, T& v) { return value_at(values, at, v); });
 }
 
 template <class T>

@@ -36,8 +36,10 @@ struct commit_unit::work {
             stores.push_back(store);
             store->begin_op();
         }
+        idx->begin_op();
         members.push_back({&column, column.field->last_id});
         column.unit = this;
+        ++column.changes;
     }
 
     void leave() {

@@ -43,6 +43,9 @@ public:
     u64 size() const { return rows.size(); }
     disk_adt::node_store& store() const { return rows.store(); }
 
+    // The rows, in the order of their ids.
+    const disk_adt::tree_core& by_id() const { return rows; }
+
     // Selections by value are those of the index.
     index<T>& by_value() const { return *idx; }
 

@@ -4,7 +4,9 @@
 
 #include <algorithm>
 #include <cstring>
+#include <mutex>
 
+#include "db/disk/changed_field.h"
 #include "db/disk/column_builder.h"
 #include "db/disk/column_files.h"
 #include "db/disk/field.h"
@@ -42,10 +44,15 @@ public:
         latest.push_back(row);
     }
 
+    void take(tab_fd& from, const row_change& rows) override {
+        old = &from;
+        change = &rows;
+    }
+
     u64 count() const { return earlier.size() / sizeof(entry) + latest.size; }
 
     bool build() override {
-        whole = sound && try_build([&] { return write(); });
+        whole = sound && try_build([&] { return old ? write_changed() : write(); });
         if (!whole) column_files::remove_new(column);
         return whole;
     }
@@ -59,6 +66,11 @@ private:
         sound = sound && earlier.append(latest.data, latest.size * sizeof(entry));
         latest.size = 0;
         return sound;
+    }
+
+    bool write_changed() {
+        const std::lock_guard lock(old->lock);
+        return changed_field<T>(static_cast<field<T>&>(*old->field), column, *change).write();
     }
 
     bool write() {
@@ -84,6 +96,8 @@ private:
     const fd_opt opt;
     adt::vector<entry> latest;
     disk_adt::spool earlier;  // whole blocks
+    tab_fd* old = nullptr;
+    const row_change* change = nullptr;
     bool sound = true;
     bool whole = false;  // the new files stand there and are ours
 };

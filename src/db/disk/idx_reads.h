@@ -23,9 +23,6 @@ public:
         collect(within, limit, from_end, out);
     }
 
-protected:
-    virtual const disk_adt::tree_core& tree() const = 0;
-
 private:
     template <class out_t>
     void collect(const bounds<T>& within, u64 limit, bool from_end, out_t& out) const {
@@ -45,7 +42,7 @@ private:
 
         // A local result: out stays as it is when an allocation throws.
         out_t found;
-        disk_adt::tree_cursor at(tree(), from_end ? order::descending : order::ascending);
+        disk_adt::tree_cursor at(*this->tree(), from_end ? order::descending : order::ascending);
         at.seek([&](const u8* entry) { return from_end ? to_hi(entry) : from_lo(entry); });
         while (found.size < limit && at.entry()) {
             if (!(from_end ? from_lo(at.entry()) : to_hi(at.entry()))) break;

@@ -52,6 +52,7 @@ public:
     void follow_files(const adt::string::xstring& column) override {
         entries.store().follow_files(column + ".ix", column + ".iu");
     }
+    const disk_adt::tree_core* tree() const override { return &entries; }
 
     bool insert(const entry& e) override { return entries.insert({e}); }
     bool delete_eq(const entry& e) override { return entries.erase({e}); }
@@ -91,9 +92,6 @@ public:
             return values.is_whole();
         });
     }
-
-protected:
-    const disk_adt::tree_core& tree() const override { return entries; }
 
 private:
     using tree_t =

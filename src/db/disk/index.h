@@ -15,7 +15,8 @@
 
 namespace vor::disk_adt {
 class row_set;
-}
+class tree_core;
+}  // namespace vor::disk_adt
 
 namespace vor::db {
 
@@ -71,6 +72,9 @@ public:
     // content stays then.
     virtual bool recreate(const entries_t& rows) = 0;
     virtual bool import_from(const adt::string::xstring& path) = 0;
+
+    // All entries, in order. Null when they lie in no tree.
+    virtual const disk_adt::tree_core* tree() const { return nullptr; }
 
     // What a code of op_type.h selects by value, into an entries_t or an ids_t. k is the operand of
     // those that count. Answers whether anything was found; out is empty when not.

@@ -18,7 +18,8 @@ public:
     // What a commit unit has to end together with the column's rows; null when there is none.
     virtual disk_adt::node_store* store() = 0;
 
-    // The unit took back what it did to the rows.
+    // The unit begins to change the rows; and it took back all that it did to them since.
+    virtual void begin_op() {}
     virtual void rows_taken_back() {}
 
     // Goes on with the files that a build left beside its own, after the rows did.

@@ -24,6 +24,7 @@ bool tab::install(adt::vector<content>& contents, u64 last_id) {
             return false;
         }
         column.reload();
+        ++column.changes;
         column.field->last_id = last_id;
     }
     return change.finish();

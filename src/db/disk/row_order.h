@@ -13,4 +13,7 @@ struct row_pick {
 };
 using row_order = adt::vector<row_pick>;
 
+// By ascending ids. Of a row that is named twice, the last place comes first.
+row_order in_order(const adt::vector<u64>& ids);
+
 }  // namespace vor::db::disk

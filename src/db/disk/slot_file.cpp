@@ -14,6 +14,7 @@ constexpr u64 block_len = 4096;  // slots
 bool slot_file::open(const adt::string::xstring& path) {
     if (!file.open(path, disk_adt::rec_file::mode::existing)) return disk_adt::report_errno(path);
     slots = file.length() / slot_len;
+    reversible = false;
     return true;
 }
 
@@ -29,15 +30,38 @@ u64 slot_file::row_at(u64 n) const {
 }
 
 bool slot_file::write(u64 n, const value_slot& slot) {
+    reversible = reversible && changes.size < most_changes;
+    if (reversible) {
+        changes.push_back({n, {}});
+        read(n, &changes[changes.size - 1].before, 1);
+    }
+    return put(n, slot);
+}
+
+bool slot_file::put(u64 n, const value_slot& slot) {
     if (!file.write(n * slot_len, &slot, slot_len)) return false;
     slots = std::max(slots, n + 1);
     return true;
 }
 
 bool slot_file::clear() {
+    reversible = false;
     if (!file.resize(0)) return false;
     slots = 0;
     return true;
+}
+
+void slot_file::begin() {
+    changes.resize(0);
+    reversible = true;
+}
+
+bool slot_file::take_back() {
+    while (reversible && changes.size) {
+        const change& last = changes[--changes.size];
+        reversible = put(last.n, last.before);
+    }
+    return reversible;
 }
 
 slot_writer::slot_writer(const adt::string::xstring& path) : path(path) {

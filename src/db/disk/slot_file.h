@@ -39,9 +39,24 @@ public:
     [[nodiscard]] bool write(u64 n, const value_slot& slot);
     [[nodiscard]] bool clear();
 
+    // Takes back what was written since begin(). False when it can't: there was too much of it, or
+    // the file is another one since.
+    void begin();
+    [[nodiscard]] bool take_back();
+
 private:
+    struct change {
+        u64 n;
+        value_slot before;
+    };
+    static constexpr u64 most_changes = 65536;
+
+    bool put(u64 n, const value_slot& slot);
+
     disk_adt::rec_file file;
     u64 slots = 0;
+    bool reversible = false;
+    adt::vector<change> changes;  // while they are reversible
 };
 
 // Makes such a file from slots that come in their order.

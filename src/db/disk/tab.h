@@ -198,6 +198,7 @@ public:
 
 private:
     friend class db;
+    friend class large_change;
 
     // New content for a column, built beside its files (column_builder.h).
     struct content {
@@ -234,6 +235,9 @@ private:
 
     using put_cell = bool (tab_fd::*)(u64 id, const val& v);
     bool write_back(const dataset& saved, put_cell put);
+
+    // How often its rows were changed. For whoever has a lock that keeps others from doing so.
+    u64 changes() const;
 
     tab_fd* column_at(const xstring& column) const;  // null for an unknown name
     // Appends. False when one of the names is no column.

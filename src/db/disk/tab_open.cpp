@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdio>
 #include <mutex>
 
@@ -58,11 +59,16 @@ tab::tab(db& database, const xstring& name, bool is_registered)
     auto slots = std::make_unique<catalogue>(dir, catalogue::column_details);
     bool ok;
     if (registered) mark_unfinished(dir, false);
+    errno = 0;
     if (!registered && !disk_adt::file_exists(dir)) {
         ok = ::mkdir(dir.data, 0775 | unfinished) == 0 && slots->create();
     } else {
         columns_of_dir files(dir);
         ok = slots->open(files);
+    }
+    if (!ok && errno == EMFILE) {
+        util::report_errno(slots->failed_file());
+        return;
     }
     if (!ok) {
         util::refuse("open file %.*s failed, the table maybe not remove correctly!",
@@ -152,6 +158,12 @@ bool tab::columns_at(const name_list& names, row_target& out) const {
 
 tab_fd* tab::reference() const {
     return columns.count ? columns.begin()->value.second.get() : nullptr;
+}
+
+u64 tab::changes() const {
+    u64 all = 0;
+    for (auto at = columns.begin(); at; at = columns.next(at)) all += at->value.second->changes;
+    return all;
 }
 
 u64 tab::cols() const {

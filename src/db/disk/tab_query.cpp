@@ -13,24 +13,6 @@ namespace {
 // Up to this many ids, a row that doesn't exist fails the fetch; longer lists get default values.
 constexpr u64 strict_fetch = 3;
 
-// Each column is read in the order of its rows, whatever the order of the ids: one walk instead of
-// a search for every cell.
-row_order order_of(const id_list& ids) {
-    row_order rows;
-    rows.reserve_exact(ids.size);
-    rows.resize(ids.size);
-    bool ascending = true;
-    for (u64 i = 0; i < ids.size; ++i) {
-        rows[i] = {ids[i], i};
-        ascending = ascending && (i == 0 || ids[i - 1] <= ids[i]);
-    }
-    if (!ascending) {
-        std::sort(rows.begin(), rows.end(),
-                  [](const row_pick& a, const row_pick& b) { return a.id < b.id; });
-    }
-    return rows;
-}
-
 void sort_unless(bool sorted, id_list& a, id_list& b) {
     if (sorted) return;
     for (id_list* ids : {&a, &b}) {
@@ -116,7 +98,7 @@ bool tab::select_from_id(const name_list& names, const id_list& ids, dataset& ou
     if (!columns_at(names, from)) return false;
     out.resize(ids.size, names.size);
     for (u64 i = 0; i < ids.size; ++i) out.lines[i].id = ids[i];
-    const row_order rows = order_of(ids);
+    const row_order rows = in_order(ids);
     for (u64 c = 0; c < from.size; ++c) {
         const cells_at cells{ids.size ? &out.at(0, c) : nullptr, names.size};
         if (from[c]->read_rows(rows, cells) == ids.size || ids.size > strict_fetch) continue;
@@ -132,7 +114,7 @@ bool tab::select_from_id(const xstring& name, const id_list& ids, adt::vector<va
     out.resize(ids.size);
     tab_fd* column = column_at(name);
     if (!column) return false;
-    return column->read_rows(order_of(ids), {out.data, 1}) == ids.size || ids.size > strict_fetch;
+    return column->read_rows(in_order(ids), {out.data, 1}) == ids.size || ids.size > strict_fetch;
 }
 
 }  // namespace vor::db::disk

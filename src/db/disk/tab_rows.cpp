@@ -10,24 +10,6 @@
 
 namespace vor::db::disk {
 
-namespace {
-
-// By ascending ids; of a row that is named twice, the last place.
-row_order in_order(const id_list& ids) {
-    row_order rows;
-    rows.reserve_exact(ids.size);
-    for (u64 i = ids.size; i--;) rows.push_back({ids[i], i});
-    const auto less = [](const row_pick& a, const row_pick& b) {
-        return a.id < b.id || (a.id == b.id && a.at > b.at);
-    };
-    std::sort(rows.begin(), rows.end(), less);
-    const auto same = [](const row_pick& a, const row_pick& b) { return a.id == b.id; };
-    rows.size = static_cast<u64>(std::unique(rows.begin(), rows.end(), same) - rows.begin());
-    return rows;
-}
-
-}  // namespace
-
 bool tab::resolve(const name_list& names, row_target& out) const {
     out.resize(0);
     row_target found;
@@ -82,7 +64,11 @@ bool tab::update(const name_list& names, const adt::vector<dataset::col>& values
     commit_unit unit(owner);
     unit.join(to);
     row_order rows;
-    if (ids.size > 1) rows = in_order(ids);
+    if (ids.size > 1) {
+        rows = in_order(ids);
+        const auto same = [](const row_pick& a, const row_pick& b) { return a.id == b.id; };
+        rows.size = u64(std::unique(rows.begin(), rows.end(), same) - rows.begin());
+    }
     for (u64 c = 0; c < to.size; ++c) {
         if (rows.size && to[c]->field->allow_repeat) {
             if (!to[c]->update_rows(rows, values[c])) return false;

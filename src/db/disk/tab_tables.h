@@ -24,6 +24,15 @@ inline const val* as_column(const val& v, val_info type, val& room) {
     return val_to_column(v, type, room) == fit::taken ? &room : nullptr;
 }
 
+// The value for a place in the result of an expression. False when it doesn't fit.
+template <class T>
+bool value_at(const dataset::col& values, u64 at, T& v) {
+    val room;
+    const val* cell = as_column(values.val_at(at), column_type<T>::info, room);
+    if (cell) v = static_cast<T>(*cell);
+    return cell;
+}
+
 struct tab_tables {
     template <class fn>
     using table = std::array<fn*, column_type_count>;

@@ -2,8 +2,9 @@
 // value (slot_file.h). The column takes the values from its min to below its max.
 //
 // Changes go straight into the file, outside the journal. So it counts for nothing when the column
-// is opened or a statement was taken back: the next use makes it anew from the rows. Should that
-// fail, the rows themselves are searched, and the index takes no changes until it succeeds.
+// is opened, or when a statement was taken back that changed too much to be remembered: the next
+// use makes it anew from the rows. Should that fail, the rows themselves are searched, and the
+// index takes no changes until it succeeds.
 
 #pragma once
 
@@ -76,7 +77,8 @@ public:
     bool import_from(const adt::string::xstring&) override { return false; }
 
     disk_adt::node_store* store() override { return nullptr; }
-    void rows_taken_back() override { current = false; }
+    void begin_op() override { slots.begin(); }
+    void rows_taken_back() override { current = current && slots.take_back(); }
     [[nodiscard]] bool swap_in() override { return take_new(); }
     void follow_files(const adt::string::xstring& name) override { column = name; }
 

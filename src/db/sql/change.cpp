@@ -1,5 +1,6 @@
 // insert, update, delete, and atom_exec, which runs several of them as one.
 
+#include "db/disk/large_change.h"
 #include "db/sql/evaluators.h"
 #include "db/sql/expr.h"
 #include "db/sql/literals.h"
@@ -7,6 +8,7 @@
 namespace vor::db::sql {
 
 using disk::col_op;
+using disk::large_change;
 using disk::val;
 using col = dataset::col;
 
@@ -143,20 +145,26 @@ bool eval_update(sql& engine, const node& statement, dataset&) {
         values.resize(names.size);
         if (!eval_agn_expr(part, rows, names[names.size - 1], values[names.size - 1])) return false;
     }
-    return table->update(names, values, ids);
+    if (!engine.later || !large_change::pays(*table, ids)) return table->update(names, values, ids);
+    *engine.later = std::make_unique<large_change>(*table, names, std::move(values), ids);
+    return true;
 }
 
 // ---- delete
 
 namespace {
 
-bool delete_rows(disk::db& database, const node& statement, u64& found) {
-    tab* table = table_of(database, statement);
+bool delete_rows(sql& engine, const node& statement, u64& found) {
+    tab* table = table_of(engine.database, statement);
     if (!table) return false;
     id_list ids;
-    if (!select_where(database, table, child(statement, r_where), ids, nullptr)) return false;
+    if (!select_where(engine.database, table, child(statement, r_where), ids, nullptr))
+        return false;
     found = ids.size;
-    return found == 0 || table->del(ids) == found;
+    if (!engine.later || !large_change::pays(*table, ids))
+        return found == 0 || table->del(ids) == found;
+    *engine.later = std::make_unique<large_change>(*table, ids);
+    return true;
 }
 
 }  // namespace
@@ -164,20 +172,21 @@ bool delete_rows(disk::db& database, const node& statement, u64& found) {
 // Finding nothing to delete is a failure, but not within atom_exec.
 bool eval_delete(sql& engine, const node& statement, dataset&) {
     u64 found;
-    return delete_rows(engine.database, statement, found) && found;
+    return delete_rows(engine, statement, found) && found;
 }
 
 // ---- several as one
 
 // A select is not run.
 bool eval_atom_exec(sql& engine, const node& statement, dataset& out) {
+    engine.later = nullptr;
     u64 found;
     for (const node& part : children(statement)) {
         if (part.type != r_atom_ddl) continue;
         const node& change = *part.first();
         if (change.type == r_insert && !eval_insert(engine, change, out)) return false;
         if (change.type == r_update && !eval_update(engine, change, out)) return false;
-        if (change.type == r_delete && !delete_rows(engine.database, change, found)) return false;
+        if (change.type == r_delete && !delete_rows(engine, change, found)) return false;
     }
     return true;
 }

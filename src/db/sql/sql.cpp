@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "db/disk/commit_unit.h"
+#include "db/disk/large_change.h"
 #include "db/sql/guarded.h"
 #include "db/sql/statement_locks.h"
 #include "db/sql/statements.h"
@@ -69,10 +70,21 @@ bool sql::execute(const node& tree, dataset& out) {
 
 // The unit of a statement that fails is dropped.
 bool sql::run(const node& statement, access needs, dataset& out) {
-    const statement_locks locks(database, statement, needs);
-    if (!locks || ending) return false;
-    commit_unit unit(database);
-    return evaluate(*this, statement, out) && unit.commit();
+    std::unique_ptr<disk::large_change> change;
+    for (const bool may_wait : {true, false}) {
+        statement_locks locks(database, statement, needs);
+        if (ending) return false;
+        later = may_wait ? &change : nullptr;
+        {
+            commit_unit unit(database);
+            if (!evaluate(*this, statement, out) || !unit.commit()) return false;
+        }
+        if (!change) return true;
+        locks.leave_tables();
+        if (change->run()) return true;
+        change.reset();
+    }
+    return false;
 }
 
 }  // namespace vor::db::sql

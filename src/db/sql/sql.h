@@ -7,6 +7,7 @@
 #pragma once
 
 #include <atomic>
+#include <memory>
 
 #include "adt/xstring.h"
 #include "db/dataset.h"
@@ -14,6 +15,10 @@
 #include "db/sql/statement_text.h"
 #include "db/sql/tree.h"
 #include "util/fair_lock.h"
+
+namespace vor::db::disk {
+class large_change;
+}
 
 namespace vor::db::sql {
 
@@ -49,6 +54,10 @@ public:
     static std::atomic<bool> ending;
 
     disk::db& database;
+
+    // Where the evaluator of a statement may leave a change that needs fewer locks. Null: it must
+    // be made at once. run() sets this for each statement.
+    std::unique_ptr<disk::large_change>* later = nullptr;
 
 private:
     bool execute(const node& tree, dataset& out);

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "db/disk/commit_unit.h"
+#include "db/disk/large_change.h"
 #include "db/disk/tables.h"
 #include "kill_at.h"
 #include "temp_dir.h"
@@ -78,6 +79,14 @@ const change row_changes[] = {
 const change column_changes[] = {
     {"truncate", [](db& b) { return b.truncate_tab("t"); }},
     {"load", [](db& b) { return b.load_tab_from_csv("t", b.path() + ".csv", ",", false, false); }},
+    {"delete with columns written anew",
+     [](db& b) {
+         return large_change(*b.tab_of("t"), ids({1, 5, 3})).run();
+     }},
+    {"update with columns written anew",
+     [](db& b) {
+         return large_change(*b.tab_of("t"), words("b a"), same_for_all({7, 9}), ids({2})).run();
+     }},
     {"add a column", [](db& b) { return add_columns(*b.tab_of("t"), "A i16!"); }},
     {"refused column", [](db& b) { return add_columns(*b.tab_of("t"), "A date!"); }},
     {"rename a column", [](db& b) { return b.tab_of("t")->rename_fd("a", "z"); }},

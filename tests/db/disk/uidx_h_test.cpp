@@ -69,9 +69,25 @@ TEST(uidx_h, follows_the_rows) {
     std::ofstream(col.dir.path + "/c.ih", std::ios::binary) << std::string(4000, 'x');
     col.open();
     EXPECT_EQ(col.rows(), rows);
-    std::filesystem::remove(col.dir.path + "/c.ih");
-    col->by_value().rows_taken_back();
-    EXPECT_EQ(col.rows(), rows);
+}
+
+// With few changes and with more than it remembers.
+TEST(uidx_h, is_taken_back_with_the_rows) {
+    test_column<i32> col(mapped(0, 200'000));
+    for (i32 v = 0; v < 100; ++v) ASSERT_TRUE(col->insert(v));
+    const auto rows = col.rows();
+    for (const i32 added : {10, 70'000}) {
+        SCOPED_TRACE(added);
+        const u64 last_id = col->last_id;
+        col->store().begin_op();
+        col->by_value().begin_op();
+        EXPECT_TRUE(col->delete_by_id(8) && col->insert(7) && col->update(1, 150'000));
+        for (i32 v = 0; v < added; ++v) ASSERT_TRUE(col->insert(1000 + v));
+        col->store().drop();
+        col->by_value().rows_taken_back();
+        col->last_id = last_id;
+        EXPECT_EQ(col.rows(), rows);
+    }
 }
 
 // Values that it has no slot for can only come from a changed catalogue.

@@ -76,6 +76,43 @@ TEST(threads, fill_a_new_table_from_scripts) {
     }
 }
 
+// Large changes write whole columns anew while others read and change the table.
+TEST(threads, change_all_rows_of_a_table_beside_others) {
+    engine e;
+    constexpr int rows = 12000;
+    ASSERT_EQ(e.run("create table t (k i32(), v i32(true))"), "ok");
+    std::string insert = "insert into t (k, v) values ";
+    for (int i = 0; i < rows; ++i) insert += (i ? ", (" : "(") + std::to_string(i) + ", 0)";
+    ASSERT_EQ(e.run(insert), "ok");
+
+    constexpr int updates = 10;
+    std::atomic<int> inserted = 0;
+    std::atomic<bool> ends = false;
+    std::thread others[] = {
+        std::thread([&] {
+            for (int i = 0; i < updates; ++i)
+                EXPECT_TRUE(run(*e.database, "update t set v = v + 1 where k < 12000"));
+            ends = true;
+        }),
+        std::thread([&] {
+            while (!ends) {
+                const std::string k = std::to_string(rows + inserted++);
+                EXPECT_TRUE(
+                    run(*e.database, ("insert into t (k, v) values (" + k + ", 0)").data()));
+            }
+        }),
+        std::thread([&] {
+            while (!ends) EXPECT_TRUE(run(*e.database, "select sum(v) from t where k < 100"));
+        }),
+    };
+    for (std::thread& t : others) t.join();
+    EXPECT_EQ(e.run("rows_of t"), "rows: " + std::to_string(rows + inserted));
+    EXPECT_EQ(e.run("select sum(v) as s from t"), "s: " + std::to_string(rows * updates));
+    EXPECT_EQ(e.run("delete from t where v > 0"), "ok");
+    EXPECT_EQ(e.run("rows_of t"), "rows: " + std::to_string(inserted));
+    EXPECT_EQ(e.faults(), "");
+}
+
 // Far less than one index fits: each thread gives back what the others' columns hold, changed or
 // not, whenever these don't use it.
 TEST(threads, work_in_little_memory) {

@@ -1,0 +1,66 @@
+#include "db/disk/large_change.h"
+
+#include <algorithm>
+#include <mutex>
+#include <shared_mutex>
+
+#include "db/disk/tab_fd.h"
+
+namespace vor::db::disk {
+
+namespace {
+
+// Measured: new files are the faster way from one row in so many on. For few rows the time goes
+// into making and syncing files.
+constexpr u64 one_in = 50;
+constexpr u64 fewest = 10000;
+
+}  // namespace
+
+bool large_change::pays(const tab& table, const id_list& ids) {
+    return ids.size >= fewest && disk_adt::row_set::fits(ids, table.rows(), one_in);
+}
+
+large_change::large_change(tab& table, const id_list& ids)
+    : table(table), changes(table.changes()), rows(ids) {
+    for (auto at = table.columns.begin(); at; at = table.columns.next(at))
+        columns.push_back(at->value.second.get());
+}
+
+large_change::large_change(tab& table, const name_list& names, adt::vector<dataset::col> given,
+                           const id_list& ids)
+    : table(table),
+      changes(table.changes()),
+      rows(ids),
+      order(in_order(ids)),
+      values(std::move(given)) {
+    if (!table.columns_at(names, columns) || columns.size != values.size) columns.resize(0);
+}
+
+bool large_change::run() {
+    const std::lock_guard one_at_a_time(table.building);
+    {
+        const std::shared_lock using_database(table.owner.lock);
+        const std::shared_lock reading(table.lock);
+        if (!build()) return false;
+    }
+    const std::unique_lock nobody_else(table.owner.lock);
+    return table.changes() == changes && table.install(contents, table.now_id());
+}
+
+// A column that is named twice can't be built twice, nor can a row that is.
+bool large_change::build() {
+    if (!table.is_open() || table.changes() != changes || !columns.size) return false;
+    if (values.size && rows.size() != order.size) return false;
+    parts.resize(columns.size);
+    for (u64 c = 0; c < columns.size; ++c) {
+        tab_fd* const column = columns[c];
+        if (std::find(columns.begin(), &columns[c], column) != &columns[c]) return false;
+        parts[c] = {&rows, &order, values.size ? &values[c] : nullptr};
+        contents.push_back({column, column->builder()});
+        contents[c].built->take(*column, parts[c]);
+    }
+    return tab::build_all(contents) == contents.size;
+}
+
+}  // namespace vor::db::disk

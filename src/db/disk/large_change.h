@@ -1,0 +1,44 @@
+// An update or a delete of so many rows that their columns are written anew, as by a load.
+//
+// A statement makes it while it holds its locks, and runs it with the statement lock alone: others
+// can read the table until the new files are whole, and only their exchange stops everybody. Should
+// somebody have changed the table in between, nothing happens.
+
+#pragma once
+
+#include <memory>
+
+#include "db/disk/row_change.h"
+#include "db/disk/tab.h"
+
+namespace vor::db::disk {
+
+class large_change {
+public:
+    // Whether this is faster than changing the rows where they are.
+    static bool pays(const tab& table, const id_list& ids);
+
+    // Deletes rows of the table.
+    large_change(tab& table, const id_list& ids);
+
+    // Updates them, like tab::update.
+    large_change(tab& table, const name_list& names, adt::vector<dataset::col> values,
+                 const id_list& ids);
+
+    // False: the table is as it was. tab::del and tab::update may do it all the same.
+    bool run();
+
+private:
+    bool build();
+
+    tab& table;
+    const u64 changes;  // of the table, when the rows were found
+    const disk_adt::row_set rows;
+    row_order order;
+    tab::row_target columns;
+    adt::vector<dataset::col> values;  // of each column; none: the rows are deleted
+    adt::vector<row_change> parts;
+    adt::vector<tab::content> contents;
+};
+
+}  // namespace vor::db::disk

@@ -1,0 +1,75 @@
+// Columns that are written anew hold what a change row by row would have left.
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "db/disk/large_change.h"
+#include "db/disk/tables.h"
+#include "temp_dir.h"
+
+namespace vor::db::disk {
+namespace {
+
+TEST(large_change, does_what_the_change_row_by_row_does) {
+    const temp_dir dir;
+    db base(dir / "qdb");
+    const char* const columns = "a i32! b double c string08 d u08#";
+    tab& anew = *make_table(base, "anew", columns);
+    tab& in_place = *make_table(base, "in_place", columns);
+    std::mt19937 dice(7);
+    i32 fresh = 100;
+    u64 done = 0, refused = 0;
+    for (int round = 0; round < 60 && !HasFailure(); ++round) {
+        SCOPED_TRACE(round);
+        while (in_place.rows() < 10) {
+            const std::string row = std::to_string(fresh) + " -0 s" + std::to_string(dice() % 3) +
+                                    ' ' + std::to_string(fresh % 100);
+            ++fresh;
+            ASSERT_TRUE(insert(anew, row) && insert(in_place, row));
+        }
+        id_list ids;
+        in_place.all_id(ids);
+        if (dice() % 2) std::shuffle(ids.begin(), ids.end(), dice);
+        ids.size = 1 + dice() % ids.size;
+        if (round % 5 == 0) {
+            EXPECT_EQ(large_change(anew, ids).run(), in_place.del(ids) == ids.size);
+        } else {
+            // A unique value that another row has is free when that row has changed before.
+            adt::vector<val> old;
+            in_place.select_from_id("a", ids, old);
+            adt::vector<dataset::col> values;
+            values.resize(2);
+            for (u64 i = 0; i < ids.size; ++i) {
+                const val taken[] = {i ? old[i - 1] : val(fresh++),
+                                     i + 1 < ids.size ? old[i + 1] : val(fresh++),
+                                     val(i32(90 + dice() % u32(fresh - 90)))};
+                values[0].add(0, taken[round % 3]);
+                values[1].add(0, val(double(dice() % 3)));
+            }
+            const bool updated = in_place.update(words("a b"), values, ids);
+            EXPECT_EQ(large_change(anew, words("a b"), values, ids).run(), updated);
+            ++(updated ? done : refused);
+        }
+        EXPECT_EQ(show(anew), show(in_place));
+        EXPECT_EQ(faults(anew), "");
+        EXPECT_EQ(anew.now_id(), in_place.now_id());
+    }
+    EXPECT_GT(done, 10u);
+    EXPECT_GT(refused, 10u);
+}
+
+// Nothing happens when the rows may be others by now.
+TEST(large_change, leaves_a_table_alone_that_somebody_has_changed) {
+    const temp_dir dir;
+    db base(dir / "qdb");
+    tab& table = *make_table(base, "t", "a i32!");
+    ASSERT_TRUE(insert(table, "1") && insert(table, "2"));
+    large_change change(table, ids({1}));
+    ASSERT_TRUE(insert(table, "3"));
+    EXPECT_FALSE(change.run());
+    EXPECT_EQ(show(table), "1:1 2:2 3:3");
+}
+
+}  // namespace
+}  // namespace vor::db::disk
