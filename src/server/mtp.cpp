@@ -11,6 +11,7 @@
 #include <cstdio>
 #include <cstring>
 #include <new>
+#include <thread>
 
 namespace vor {
 
@@ -69,7 +70,7 @@ slot& mtp::add_slot(std::unique_ptr<slot> s) {
 }
 
 void mtp::connect(slot& s, const xstring& ip) {
-    take(s);
+    while (!take(s)) std::this_thread::yield();  // for an event of the connection before this one
     s.peer.ip = ip;
     s.peer.since = clock::now();
     s.peer.open = true;

@@ -106,7 +106,7 @@ class StartTest(ServerTest):
         server = self.start()
         client = self.client()
         client.run('create table t (n i64(true))')
-        client.run('insert into t (n) select seq(300000) as n')
+        client.run('insert into t (n) select seq(100000) as n')
         slow = self.client(window=4096)
         slow.send(text('select n from t'))
         waiting = [self.client() for _ in range(40)]

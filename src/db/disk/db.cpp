@@ -195,7 +195,7 @@ std::unique_ptr<tab> db::open_tab(const xstring& name, claim taken) {
 
 bool db::insert_tab(std::unique_ptr<tab> table, u64 slot) {
     if (!is_open() || !table || !table->claimed || !commit_unit::settle(*this)) return false;
-    const std::lock_guard one_at_a_time(registering);
+    const std::unique_lock one_at_a_time(joining);
     catalogue::change change(*meta, catalogue::op::make, table->name(), true, slot);
     if (!change || !meta->write(change.slot, table->name(), nullptr)) return false;
     table->registered = change.finish();

@@ -6,6 +6,7 @@
 
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <mutex>
 
@@ -34,8 +35,8 @@ public:
     db(const db&) = delete;
     db& operator=(const db&) = delete;
 
-    mutable util::fair_lock lock;    // exclusive: nobody else uses a table
-    mutable util::fair_lock making;  // exclusive: nobody else makes one
+    mutable util::fair_lock lock;     // exclusive: nobody else uses a table
+    mutable util::fair_lock joining;  // shared: no table joins the database
 
     // False: the constructor has said why. Such an object holds no table and refuses every change.
     bool is_open() const;
@@ -83,8 +84,9 @@ public:
 
     // ---- The whole database
 
-    // One compressed archive with a script for each table.
-    bool backup(const xstring& file, bool overwrite);
+    // One compressed archive with a script for each table. all_read is called when the tables may
+    // change again: compressing takes most of the time.
+    bool backup(const xstring& file, bool overwrite, const std::function<void()>& all_read = {});
 
     // Where a database can be made whose tables this one takes over. The next opening removes what
     // is left there.
@@ -137,8 +139,7 @@ private:
     xstring dir;
     mutable std::mutex names;  // of the tables, while one is looked up or comes
     adt::map<xstring, std::unique_ptr<tab>> tables;  // null: its name is claimed
-    std::mutex registering;
-    std::unique_ptr<catalogue> meta;  // null while the database is closed
+    std::unique_ptr<catalogue> meta;                 // null while the database is closed
     std::unique_ptr<disk_adt::journal> log;
     disk_adt::rec_file guard;  // its lock keeps other processes out
 };

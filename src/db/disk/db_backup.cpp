@@ -30,7 +30,7 @@ xstring script_name(const xstring& table, const xstring& stamp, u64 number) {
 
 }  // namespace
 
-bool db::backup(const xstring& file, bool overwrite) {
+bool db::backup(const xstring& file, bool overwrite, const std::function<void()>& all_read) {
     using util::new_file;
     const auto refuse_target = [&] {
         return errno == EEXIST ? util::refuse("exists file named %.*s\n", file)
@@ -45,14 +45,17 @@ bool db::backup(const xstring& file, bool overwrite) {
     stamp.replace(":", "_");
     pk::tar_v1 scripts(archive);
     u64 number = 0;
-    for (auto at = tables.begin(); at; at = tables.next(at)) {
-        const auto& [name, table] = at->value;
+    adt::vector<xstring> names;
+    tables_name(names);
+    for (const xstring& name : names) {
+        const tab* table = tab_of(name);
         if (table->cols() == 0) continue;  // no statement makes such a table
         if (!scripts.app(script_name(name, stamp, number++))) return util::report_errno(dir);
         if (!table->save_as_sql(archive, name))
             return archive.is_whole() ? false : util::report_errno(dir);
     }
     if (!scripts.finish()) return util::report_errno(dir);
+    if (all_read) all_read();
     const xstring_view content = archive.content();
     if (!content.data) return util::report_errno(dir);
     return (pk::gzip_pk_file(content, "qdb" + stamp, target) && target.finish()) || refuse_target();

@@ -51,8 +51,8 @@ bool eval_cols_of(sql& engine, const node& statement, dataset& out);
 // The table that a statement is about. Null, with a line printed, when there is none.
 tab* table_of(const disk::db& database, const node& statement);
 
-// ---- files.cpp, restore.cpp. load, exec and restore are called without any lock and without a
-// commit unit.
+// ---- files.cpp, restore.cpp. backup, load, exec and restore are called without any lock and
+// without a commit unit.
 bool eval_import(sql& engine, const node& statement, dataset& out);
 bool eval_load_csv(sql& engine, const node& statement, dataset& out);
 bool eval_save(sql& engine, const node& statement, dataset& out);

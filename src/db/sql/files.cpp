@@ -1,8 +1,11 @@
 // Data between tables and files, and scripts: import, load, save, backup, exec.
 
+#include <optional>
+
 #include "db/sql/evaluators.h"
 #include "db/sql/file_clause.h"
 #include "db/sql/literals.h"
+#include "db/sql/statement_locks.h"
 #include "util/refuse.h"
 
 namespace vor::db::sql {
@@ -36,7 +39,10 @@ bool eval_save(sql& engine, const node& statement, dataset&) {
 
 bool eval_backup(sql& engine, const node& statement, dataset&) {
     const file_clause file(statement);
-    return engine.database.backup(file.path, file.replace);
+    std::optional<statement_locks> reading;
+    reading.emplace(engine.database, statement, access::all);
+    return !sql::ending &&
+           engine.database.backup(file.path, file.replace, [&] { reading.reset(); });
 }
 
 bool eval_exec(sql& engine, const node& statement, dataset&) {

@@ -73,7 +73,7 @@ bool sql::run(const node& statement, access needs, dataset& out) {
     std::unique_ptr<disk::large_change> change;
     for (const bool may_wait : {true, false}) {
         statement_locks locks(database, statement, needs);
-        if (ending) return false;
+        if (!locks || ending) return false;
         later = may_wait ? &change : nullptr;
         {
             commit_unit unit(database);

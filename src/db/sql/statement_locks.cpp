@@ -9,8 +9,6 @@ namespace vor::db::sql {
 
 namespace {
 
-using table_list = adt::map<xstring, bool>;  // name -> whether the statement changes it
-
 // False when the part names a table that doesn't exist. Expressions name none, and a large insert
 // has many.
 bool find_tables(const disk::db& database, const node& part, table_list& out) {
@@ -33,46 +31,59 @@ bool find_tables(const disk::db& database, const node& part, table_list& out) {
     return complete;
 }
 
+// False, always: there may be more soon.
+bool all_tables(const disk::db& database, table_list& out) {
+    disk::name_list names;
+    database.tables_name(names);
+    for (const xstring& name : names) out.insert_or_assign(name);
+    return false;
+}
+
 }  // namespace
 
 statement_locks::statement_locks(disk::db& database, const node& statement, access needs) {
-    if (needs == access::none) return;
+    good = needs == access::alone || needs == access::columns;
     if (needs == access::alone) {
         alone = exclusive(sql::tmt);
-        using_database = shared(database.lock);
-        return;
+    } else {
+        running = shared(sql::tmt);
     }
-    running = shared(sql::tmt);
     if (needs == access::columns) return;
     using_database = shared(database.lock);
+    if (needs == access::alone) return;
 
-    table_list tables;
-    if (needs == access::all) {
-        no_others_making = exclusive(database.making);
-        disk::name_list names;
-        database.tables_name(names);
-        for (const xstring& name : names) tables.insert_or_assign(name);
-    } else if (!find_tables(database, statement, tables)) {
-        no_others_making = exclusive(database.making);
-        find_tables(database, statement, tables);
-    } else if (needs == access::make) {
-        making = shared(database.making);
+    // Tables may appear until joining is locked, which comes last: then this begins again.
+    for (u64 locked = ~u64{0};;) {
+        table_list tables;
+        const bool complete = needs == access::all ? all_tables(database, tables)
+                                                   : find_tables(database, statement, tables);
+        if (!complete && needs == access::make) return;
+        if (tables.count != locked) lock(database, tables);
+        if (complete || tables.count == locked) break;
+        locked = tables.count;
+        none_joins = shared(database.joining);
     }
+    good = true;
+}
+
+void statement_locks::lock(const disk::db& database, const table_list& tables) {
+    none_joins = {};
+    changing = {};
+    reading = {};
     for (auto at = tables.begin(); at; at = tables.next(at)) {
-        util::fair_lock& lock = database.tab_of(at->value.first)->lock;
+        util::fair_lock& table = database.tab_of(at->value.first)->lock;
         if (at->value.second) {
-            changing.push_back(exclusive(lock));
+            changing.push_back(exclusive(table));
         } else {
-            reading.push_back(shared(lock));
+            reading.push_back(shared(table));
         }
     }
 }
 
 void statement_locks::leave_tables() {
+    none_joins = {};
     changing = {};
     reading = {};
-    no_others_making = {};
-    making = {};
     using_database = {};
 }
 

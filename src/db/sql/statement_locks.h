@@ -5,10 +5,10 @@
 //      truncate), shared for everything else;
 //   2. the database's: shared. Exclusive, for a moment, to tidy up between two statements and to
 //      put new files in place;
-//   3. the right to make tables: shared for who makes one, exclusive for a backup and for who names
-//      a table that doesn't exist: none may appear while the statement runs;
-//   4. the tables', in the order of their names: exclusive for those that the statement changes,
-//      shared for those it reads.
+//   3. the tables', in the order of their names: exclusive for those that the statement changes,
+//      shared for those it reads;
+//   4. the one for tables that join the database: exclusive when one does, shared for a backup and
+//      for who names a table that doesn't exist, as none may appear while the statement runs.
 //   (5. the columns': the table operations take these themselves.)
 
 #pragma once
@@ -16,15 +16,23 @@
 #include <mutex>
 #include <shared_mutex>
 
+#include "adt/map.h"
 #include "adt/vector.h"
+#include "adt/xstring.h"
 #include "db/disk/db.h"
 #include "db/sql/statements.h"
 
 namespace vor::db::sql {
 
+using adt::string::xstring;
+using table_list = adt::map<xstring, bool>;  // name -> whether the statement changes it
+
 class statement_locks {
 public:
     statement_locks(disk::db& database, const node& statement, access needs);
+
+    // False: the statement makes a table from one that doesn't exist.
+    explicit operator bool() const { return good; }
 
     // Only the first one stays.
     void leave_tables();
@@ -33,14 +41,17 @@ private:
     using shared = std::shared_lock<util::fair_lock>;
     using exclusive = std::unique_lock<util::fair_lock>;
 
+    void lock(const disk::db& database, const table_list& tables);
+
+    bool good;
+
     // Released from the last to the first.
     shared running;
     exclusive alone;
     shared using_database;
-    shared making;
-    exclusive no_others_making;
     adt::vector<shared> reading;
     adt::vector<exclusive> changing;
+    shared none_joins;
 };
 
 }  // namespace vor::db::sql

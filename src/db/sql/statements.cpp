@@ -27,7 +27,7 @@ constexpr struct row {
     {r_import, access::tables, eval_import},
     {r_load_csv, access::columns, eval_load_csv},
     {r_save, access::tables, eval_save},
-    {r_backup, access::all, eval_backup},
+    {r_backup, access::none, eval_backup},
     {r_load, access::none, eval_load},
     {r_exec, access::none, eval_exec},
     {r_restore, access::none, eval_restore},

@@ -11,7 +11,7 @@ class sql;
 
 enum class access : u8 {
     refused,  // no such statement, or an into where no table can be made
-    none,     // takes locks itself, for each statement that it runs
+    none,     // takes locks itself
     tables,   // those it changes exclusive, those it reads shared
     make,     // the same, and makes one
     all,      // every table shared
