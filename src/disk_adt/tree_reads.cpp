@@ -47,7 +47,11 @@ const u8* row_lookup::search(u64 row_id) {
 const u8* row_lookup::walk_to(u64 row_id) {
     constexpr u32 near_by = 8;
     const auto id = [&] { return get_field<u64>(at.entry(), 0); };
-    for (u32 i = 0; started && i < near_by && at.entry() && id() < row_id; ++i) at.next();
+    for (u32 i = 0; started && i < near_by && at.entry() && id() < row_id; ++i) {
+        const u64 before = id();
+        at.next();
+        if (at.entry() && id() <= before) rows.store().report_damage();
+    }
     if (!started || (at.entry() && id() < row_id)) {
         at.seek([&](const u8* entry) { return get_field<u64>(entry, 0) >= row_id; });
         started = true;
@@ -78,8 +82,11 @@ void range(const tree_core& rows, u64 from, u64 to, adt::vector<u64>& out) {
         while (found.size < count) found.push_back(from + found.size + 1);
     } else {
         tree_cursor at(rows);
+        u64 last = 0;
         for (at.seek_rank(from); found.size < count && at.entry(); at.next()) {
-            found.push_back(get_field<u64>(at.entry(), 0));
+            const u64 id = get_field<u64>(at.entry(), 0);
+            if (id <= last) return rows.store().report_damage();
+            found.push_back(last = id);
         }
     }
     out.swap(found);

@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdio>
 #include <cstring>
 
@@ -52,22 +53,38 @@ bool catalogue::exists(const xstring& dir) {
     return disk_adt::file_exists(path_of(dir, meta_file));
 }
 
-bool catalogue::create() {
+bool catalogue::create(const adt::vector<xstring>& names) {
     failed = path_of(dir, meta_file);
     if (!meta.open(failed, rec_file::mode::create)) return false;
-    if (!meta.resize(slot_count * (name_length + detail_length))) return false;
+    for (u64 i = 0; i < names.size; ++i) {
+        if (!write(i, names[i], nullptr)) return false;
+    }
+    // Until it has its full length, it doesn't count.
+    if (!meta.sync() || !meta.resize(slot_count * (name_length + detail_length))) return false;
     failed = path_of(dir, log_file);
-    return log.open(failed, rec_file::mode::create);
+    // A record that is there belongs to slots which are gone.
+    return log.open(failed, rec_file::mode::create) && (log.length() == 0 || disarm());
+}
+
+bool catalogue::is_cut(const xstring& dir) {
+    rec_file file;
+    return file.open(path_of(dir, meta_file), rec_file::mode::existing) &&
+           file.length() < slot_count * name_length;
 }
 
 bool catalogue::open(owner& files) {
     failed = path_of(dir, meta_file);
     if (!meta.open(failed, rec_file::mode::existing)) return false;
+    if (meta.length() < slot_count * (name_length + detail_length)) return errno = 0, false;
     failed = path_of(dir, log_file);
     if (!log.open(failed, rec_file::mode::existing)) return false;
     repair(files);
     failed = path_of(dir, meta_file);
     return read_slots();
+}
+
+xstring catalogue::failure() const {
+    return failed + ": " + (errno ? std::strerror(errno) : "a part of it is missing");
 }
 
 const catalogue::slot* catalogue::find(const xstring_view& name) const {
@@ -85,8 +102,7 @@ bool catalogue::read_slots() {
     for (u64 i = 0; i < slot_count; ++i) {
         if (i % at_once == 0) {
             const i64 n = meta.read(i * length, bytes, at_once * length);
-            if (n < 0) return false;
-            std::memset(bytes + n, 0, sizeof bytes - u64(n));  // a cut file ends in free slots
+            if (n != i64(at_once * length)) return false;
         }
         const u8* at = bytes + i % at_once * length;
         if (!at[0]) continue;
@@ -198,8 +214,8 @@ bool catalogue::put_right(const u8* record, owner& files) {
     const u8* details = record + record_details;
     switch (op(record[0])) {
         case op::make:
-            clear(index);
-            return true;
+            if (now.length) files.remove_files(now);
+            return sync_dir(dir) && clear(index);
         case op::rename:
             if (!(now == before)) files.move_files(now, before);
             if (!sync_dir(dir)) return false;  // the slot tells where the files may be

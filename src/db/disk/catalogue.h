@@ -66,10 +66,13 @@ public:
     catalogue(const xstring& dir, u64 detail_length);
 
     static bool exists(const xstring& dir);
-    bool create();  // in a directory that has none; never empties one that appeared meanwhile
-    // Repairs, then reads the slots. On false, failed_file() says which file couldn't be used.
+    static bool is_cut(const xstring& dir);  // that of a database
+    // In a directory that has none; never empties one that appeared meanwhile. The names are those
+    // of tables.
+    bool create(const adt::vector<xstring>& names = {});
+    // Repairs, then reads the slots. On false, failure() says which file can't be used, and why.
     bool open(owner& files);
-    const xstring& failed_file() const { return failed; }
+    xstring failure() const;
 
     const adt::vector<slot>& used() const { return slots; }  // by index
     const slot* find(const xstring_view& name) const;
@@ -78,6 +81,7 @@ public:
     bool write(u64 index, const xstring_view& name, const u8* details);
     bool rename(u64 index, const xstring_view& name);
     bool clear(u64 index);
+    [[nodiscard]] bool sync() const { return meta.sync(); }
 
     // A change that is under way. Every return from its scope writes the finished mark, so a
     // refused change never leaves the record armed. An exception leaves files half-way: the record

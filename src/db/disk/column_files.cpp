@@ -104,6 +104,27 @@ void remove(const xstring& prefix) {
     remove_new(prefix);
 }
 
+bool exist(const xstring& prefix) {
+    for (const char* suffix : suffixes) {
+        if (disk_adt::file_exists(prefix + suffix)) return true;
+    }
+    return false;
+}
+
+bool hold_rows(const xstring& prefix) {
+    return disk_adt::file_exists(prefix + ".dt") || disk_adt::file_exists(prefix + ".ix") ||
+           disk_adt::file_exists(prefix + ".ih");
+}
+
+xstring fault_of(const xstring& prefix) {
+    for (const char* suffix : suffixes) {
+        disk_adt::rec_file file;
+        if (!file.open(prefix + suffix, disk_adt::rec_file::mode::existing) && errno != ENOENT)
+            return prefix + suffix + ": " + std::strerror(errno);
+    }
+    return prefix + ": its files are damaged or missing";
+}
+
 bool set_aside(const xstring& prefix) {
     return rename_all(prefix, "", prefix, aside);
 }

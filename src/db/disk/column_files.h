@@ -43,6 +43,11 @@ bool set_aside(const xstring& prefix);   // to .will_delete; like rename on fail
 void bring_back(const xstring& prefix);  // .will_delete files replace what stands in their place
 void remove_aside(const xstring& prefix);
 
+// Whether there is any of them, and one of those that the others are made from.
+bool exist(const xstring& prefix);
+bool hold_rows(const xstring& prefix);
+xstring fault_of(const xstring& prefix);  // the first that can't be opened, and why
+
 void remove_new(const xstring& prefix);
 // Puts the .new files in place of closed ones, the old ones' undo logs going first.
 bool install_new(const xstring& prefix);

@@ -5,7 +5,9 @@
 #include <sys/resource.h>
 #include <sys/stat.h>
 
+#include <cerrno>
 #include <cstdio>
+#include <cstring>
 #include <mutex>
 
 #include "db/disk/catalogue.h"
@@ -27,18 +29,18 @@ void raise_file_limit() {
     ::setrlimit(RLIMIT_NOFILE, &files);
 }
 
-bool refuse_to_open(const xstring& file) {
-    return util::refuse("open file %.*s failed, the database is not open.\n", file);
+bool refuse_to_open(const xstring& fault) {
+    return util::refuse("%.*s: the database is not open.\n", fault);
 }
 
-bool holds_directories(const xstring& dir) {
-    bool found = false;
+// The directories that hold a table.
+adt::vector<xstring> tables_in(const xstring& dir) {
+    adt::vector<xstring> found;
     if (DIR* handle = ::opendir(dir.data)) {
         while (const dirent* entry = ::readdir(handle)) {
-            struct stat info;
-            found = found ||
-                    (entry->d_name[0] != '.' &&
-                     ::stat(path_of(dir, entry->d_name).data, &info) == 0 && S_ISDIR(info.st_mode));
+            const xstring path = path_of(dir, entry->d_name);
+            if (usable_table_name(entry->d_name) && catalogue::exists(path) && !is_unfinished(path))
+                found.push_back(entry->d_name);
         }
         ::closedir(handle);
     }
@@ -84,18 +86,21 @@ disk_adt::journal& db::journal() {
 
 bool db::open() {
     auto slots = std::make_unique<catalogue>(dir, 0);
-    const bool fresh = !catalogue::exists(dir);
+    const bool made = catalogue::exists(dir);
+    adt::vector<xstring> found;
+    if (!made || catalogue::is_cut(dir)) found = tables_in(dir);
+    // A process that was killed in here may have left an empty one.
+    const bool fresh = !made || (catalogue::is_cut(dir) && found.size == 0);
     if (fresh) {
-        // An empty catalogue beside tables would hide all of them.
-        if (holds_directories(dir))
-            return util::refuse("the database '%.*s' has tables but no catalogue.\n", dir);
         ::mkdir(dir.data, 0775);
-        if (!slots->create()) return refuse_to_open(slots->failed_file());
+        if (!slots->create(found)) return refuse_to_open(slots->failure());
+        if (found.size)
+            std::printf("%s/meta is made anew from the tables' directories.\n", dir.data);
     }
     if (!keep_others_out() || !finish_exchange() || !log->open(path_of(dir, "meta.undo.log")))
         return false;
     tables_of_dir files(dir);
-    if (!fresh && !slots->open(files)) return refuse_to_open(slots->failed_file());
+    if (!fresh && !slots->open(files)) return refuse_to_open(slots->failure());
     meta = std::move(slots);
     return true;
 }
@@ -105,7 +110,8 @@ bool db::open() {
 bool db::keep_others_out() {
     if (guard.is_open()) return true;
     const xstring file = path_of(dir, "meta");
-    if (!guard.open(file, disk_adt::rec_file::mode::existing)) return refuse_to_open(file);
+    if (!guard.open(file, disk_adt::rec_file::mode::existing))
+        return refuse_to_open(file + ": " + std::strerror(errno));
     if (guard.lock()) return true;
     guard.close();
     return util::refuse("the database '%.*s' is in use by another process.\n", dir);

@@ -61,7 +61,10 @@ public:
                           // but the statement lock
 
     const xstring& name() const { return tab_name; }
-    bool is_open() const;  // false: its catalogue can't be read, so every change is refused
+    // False: one of its files can't be read. Whatever reads or changes the table is then refused;
+    // it can be dropped, and so can the columns that are out of reach.
+    bool is_open() const;
+    bool can_be_used() const;  // the same, saying why not
     void close();
 
     // ---- Description
@@ -219,11 +222,14 @@ private:
     bool save_rows(row_file& file) const;  // all of them, and closes it
     bool write_script(row_file& file, const xstring& table_name) const;
 
+    bool misses_rows(tab_fd& column, const id_list& ids) const;
     void open_columns(const catalogue& slots);
     void keep_in_step();
     // last_id: the next row gets the same id in every column, also when newer rows were deleted.
     bool open_column(const xstring& column, const column_def& def, u64 last_id);
 
+    void find_faults();  // which columns of the catalogue aren't open
+    bool is_free(const xstring& column) const;
     bool can_add(const xstring& column, val_info type) const;
     bool add_built(const xstring& column, const column_def& def, column_builder& built,
                    u64 last_id);
@@ -253,6 +259,7 @@ private:
     adt::map<xstring, std::unique_ptr<tab_fd>> columns;
     std::unique_ptr<catalogue> meta;  // null when it couldn't be opened
     bool complete = true;             // every column of the catalogue is open
+    xstring fault;                    // what can't be read, and why
     bool registered;
 };
 

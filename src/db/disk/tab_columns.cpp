@@ -9,6 +9,7 @@
 #include "db/disk/tab_tables.h"
 #include "disk_adt/journal.h"
 #include "disk_adt/node_store.h"
+#include "util/refuse.h"
 
 namespace vor::db::disk {
 
@@ -47,18 +48,24 @@ bool tab::fill(column_builder& built, val_info type, bool repeat) const {
     return built.build();
 }
 
+// Files in the place of a new column's would be those of one that the catalogue has lost.
+bool tab::is_free(const xstring& column) const {
+    const xstring path = path_of_column(column);
+    return !column_files::exist(path) ||
+           util::refuse("files of a column %.*s are in the way: move them away first.\n", path);
+}
+
 // Rows that are not committed yet would be in the new column's files before they are in the
 // others'.
 bool tab::can_add(const xstring& column, val_info type) const {
     return is_open() && usable_column_name(column) && !is_exists_field(column) &&
-           type.index() != no_column_type && commit_unit::settle(owner) &&
+           type.index() != no_column_type && is_free(column) && commit_unit::settle(owner) &&
            (!registered || owner.journal().sync());
 }
 
 bool tab::add_column(const xstring& column, val_info type, const fd_opt& opt) {
     if (!can_add(column, type)) return false;
     const xstring path = path_of_column(column);
-    column_files::remove(path);  // of an interrupted add, perhaps of another type
     const auto built = builder_at(path, type, opt);
     return fill(*built, type, opt.allow_repeat) && add_built(column, {type, opt}, *built, now_id());
 }
@@ -70,7 +77,6 @@ bool tab::add_column(const xstring& column, val_info type, const dataset& from, 
     if (columns.count && ids.size != from.rows()) return false;
 
     const xstring path = path_of_column(column);
-    column_files::remove(path);
     const fd_opt opt{.allow_repeat = true, .allow_inc = true, .allow_null = true, .max = 0};
     const auto built = builder_at(path, type, opt);
     for (u64 i = 0; i < from.rows(); ++i) {
@@ -84,8 +90,8 @@ bool tab::add_column(const xstring& column, val_info type, const dataset& from, 
     return built->build() && add_built(column, {type, opt}, *built, last_id);
 }
 
-// The slot is written last: until then the files are leftovers, which the next column of that name
-// removes.
+// The slot is on the device before files take the column's name: they then belong to it, and repair
+// removes them with it.
 bool tab::add_built(const xstring& column, const column_def& def, column_builder& built,
                     u64 last_id) {
     const xstring path = path_of_column(column);
@@ -94,11 +100,11 @@ bool tab::add_built(const xstring& column, const column_def& def, column_builder
     built.keep();
     u8 details[catalogue::column_details];
     pack(def, details);
-    if (column_files::install_new(path) && open_column(column, def, last_id)) {
-        if (meta->write(change.slot, column, details)) return change.finish();
-        columns.erase(column);
-    }
+    if (meta->write(change.slot, column, details) && (!registered || meta->sync()) &&
+        column_files::install_new(path) && open_column(column, def, last_id))
+        return change.finish();
     column_files::remove(path);
+    if (!meta->clear(change.slot)) change.leave_to_repair();
     return false;
 }
 
@@ -135,12 +141,12 @@ bool tab::alter_fd(const xstring& column, val_info type, const fd_opt& opt) {
 }
 
 bool tab::rename_fd(const xstring& from, const xstring& to) {
-    if (!is_open() || !column_at(from) || is_exists_field(to) || !usable_column_name(to))
+    if (!is_open() || !column_at(from) || is_exists_field(to) || !usable_column_name(to) ||
+        !is_free(to))
         return false;
     if (!settle()) return false;
     tab_fd& column = *column_at(from);
     const xstring path = path_of_column(to);
-    column_files::remove(path);
 
     catalogue::change change(*meta, catalogue::op::rename, from);
     // The slot first: repair reads there under which name the files may be.
@@ -159,11 +165,14 @@ bool tab::rename_fd(const xstring& from, const xstring& to) {
 }
 
 bool tab::drop_fd(const xstring& column) {
-    if (!is_open() || !column_at(column) || !settle()) return false;
+    const bool out_of_reach = meta && !complete && !column_at(column) && meta->find(column);
+    if (!(is_open() && column_at(column)) && !out_of_reach) return false;
+    if (!settle()) return false;
     catalogue::change change(*meta, catalogue::op::drop, column);
     if (!change || !meta->clear(change.slot)) return false;
     columns.erase(column);
     column_files::remove(path_of_column(column));
+    if (out_of_reach) find_faults();
     return change.finish();
 }
 

@@ -71,13 +71,15 @@ tab::tab(db& database, const xstring& name, bool is_registered)
         return;
     }
     if (!ok) {
-        util::refuse("open file %.*s failed, the table maybe not remove correctly!",
-                     slots->failed_file());
+        fault = slots->failure();
+        can_be_used();
         return;
     }
     remove_leftovers(dir);
     open_columns(*slots);
     meta = std::move(slots);
+    find_faults();
+    can_be_used();
 }
 
 tab::~tab() {
@@ -88,6 +90,12 @@ tab::~tab() {
 
 bool tab::is_open() const {
     return meta && complete && !meta->is_half_way();
+}
+
+bool tab::can_be_used() const {
+    return is_open() ||
+           util::refuse("the table %.*s can't be used: %.*s.\n", tab_name,
+                        fault.length ? fault : xstring("a change of it is unfinished"));
 }
 
 void tab::close() {
@@ -101,10 +109,21 @@ void tab::open_columns(const catalogue& slots) {
     for (const catalogue::slot& slot : slots.used()) {
         const column_def def = unpack(slot.details);
         if (def.type.index() == no_column_type || columns.find(slot.name)) continue;
-        // Rows must not go on without a column that is only out of reach for now.
-        if (!open_column(slot.name, def, 0)) complete = false;
+        if (column_files::hold_rows(path_of_column(slot.name)))
+            (void)open_column(slot.name, def, 0);
     }
     keep_in_step();
+}
+
+// Nothing must go on without a column that is only out of reach for now.
+void tab::find_faults() {
+    complete = true;
+    fault = {};
+    for (const catalogue::slot& slot : meta->used()) {
+        if (unpack(slot.details).type.index() == no_column_type || column_at(slot.name)) continue;
+        complete = false;
+        if (!fault.length) fault = column_files::fault_of(path_of_column(slot.name));
+    }
 }
 
 // Columns hold the same rows unless files were lost or replaced. The next row then still gets the

@@ -5,6 +5,7 @@
 
 #include "db/disk/tab.h"
 #include "db/disk/tab_fd.h"
+#include "disk_adt/node_store.h"
 
 namespace vor::db::disk {
 
@@ -101,7 +102,9 @@ bool tab::select_from_id(const name_list& names, const id_list& ids, dataset& ou
     const row_order rows = in_order(ids);
     for (u64 c = 0; c < from.size; ++c) {
         const cells_at cells{ids.size ? &out.at(0, c) : nullptr, names.size};
-        if (from[c]->read_rows(rows, cells) == ids.size || ids.size > strict_fetch) continue;
+        if (from[c]->read_rows(rows, cells) == ids.size ||
+            (!misses_rows(*from[c], ids) && ids.size > strict_fetch))
+            continue;
         out.resize(0, 0);
         return false;
     }
@@ -114,7 +117,22 @@ bool tab::select_from_id(const xstring& name, const id_list& ids, adt::vector<va
     out.resize(ids.size);
     tab_fd* column = column_at(name);
     if (!column) return false;
-    return column->read_rows(in_order(ids), {out.data, 1}) == ids.size || ids.size > strict_fetch;
+    return column->read_rows(in_order(ids), {out.data, 1}) == ids.size ||
+           (!misses_rows(*column, ids) && ids.size > strict_fetch);
+}
+
+// Some of these rows aren't in the column: when they are in others, its file is damaged.
+bool tab::misses_rows(tab_fd& column, const id_list& ids) const {
+    val cell;
+    for (const u64 id : ids) {
+        if (column.read(id, cell)) continue;
+        for (auto at = columns.begin(); at; at = columns.next(at)) {
+            if (!at->value.second->read(id, cell)) continue;
+            column.files().rows->report_damage();
+            return true;
+        }
+    }
+    return false;
 }
 
 }  // namespace vor::db::disk

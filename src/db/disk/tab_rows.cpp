@@ -7,6 +7,7 @@
 #include "db/disk/db.h"
 #include "db/disk/tab.h"
 #include "db/disk/tab_fd.h"
+#include "disk_adt/node_store.h"
 
 namespace vor::db::disk {
 
@@ -48,10 +49,17 @@ u64 tab::del(const id_list& picked) {
     id_list ids = picked;
     std::sort(ids.begin(), ids.end());
     commit_unit unit(owner);
+    u64 gone = 0;
     for (auto at = columns.begin(); at; at = columns.next(at)) {
         tab_fd& column = *at->value.second;
         unit.join(column);
+        const u64 before = column.size();
         if (!column.delete_rows(ids)) return 0;
+        const u64 found = before - column.size();
+        if (&column == reference()) gone = found;
+        if (found == gone) continue;
+        (found < gone ? column : *reference()).files().rows->report_damage();
+        return 0;
     }
     return unit.commit() ? ids.size : 0;
 }

@@ -41,7 +41,7 @@ bool eval_backup(sql& engine, const node& statement, dataset&) {
     const file_clause file(statement);
     std::optional<statement_locks> reading;
     reading.emplace(engine.database, statement, access::all);
-    return !sql::ending &&
+    return *reading && !sql::ending &&
            engine.database.backup(file.path, file.replace, [&] { reading.reset(); });
 }
 

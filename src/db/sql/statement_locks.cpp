@@ -63,20 +63,21 @@ statement_locks::statement_locks(disk::db& database, const node& statement, acce
         locked = tables.count;
         none_joins = shared(database.joining);
     }
-    good = true;
 }
 
 void statement_locks::lock(const disk::db& database, const table_list& tables) {
     none_joins = {};
     changing = {};
     reading = {};
+    good = true;
     for (auto at = tables.begin(); at; at = tables.next(at)) {
-        util::fair_lock& table = database.tab_of(at->value.first)->lock;
+        disk::tab& table = *database.tab_of(at->value.first);
         if (at->value.second) {
-            changing.push_back(exclusive(table));
+            changing.push_back(exclusive(table.lock));
         } else {
-            reading.push_back(shared(table));
+            reading.push_back(shared(table.lock));
         }
+        good = good && table.can_be_used();
     }
 }
 

@@ -324,7 +324,7 @@ TEST_F(columns_test, rebuilds_a_lost_index) {
     EXPECT_EQ(faults(*reopen("t")), "");
 }
 
-TEST_F(columns_test, a_lost_column_keeps_up_with_the_others) {
+TEST_F(columns_test, a_column_without_files_is_not_an_empty_one) {
     tab* table = make_table(*base, "t", "a i32 b i32");
     for (const char* row : {"1 10", "2 20", "3 30"}) ASSERT_TRUE(insert(*table, row));
     base.reset();
@@ -333,8 +333,11 @@ TEST_F(columns_test, a_lost_column_keeps_up_with_the_others) {
     testing::internal::CaptureStdout();
     table = reopen("t");
     EXPECT_NE(testing::internal::GetCapturedStdout(), "");
-    ASSERT_TRUE(insert(*table, "4 40"));
-    EXPECT_EQ(show(*table), "4:4,40");
+    EXPECT_FALSE(table->is_open());
+    EXPECT_FALSE(insert(*table, "4 40"));
+    ASSERT_TRUE(table->drop_fd("a"));
+    ASSERT_TRUE(insert(*table, "40"));
+    EXPECT_EQ(show(*table), "1:10 2:20 3:30 4:40");
 }
 
 TEST_F(columns_test, one_database_object_at_a_time) {
@@ -346,15 +349,19 @@ TEST_F(columns_test, one_database_object_at_a_time) {
     EXPECT_TRUE(make_table(*base, "t", "a i32"));
 }
 
-TEST_F(columns_test, never_hides_tables_behind_a_new_catalogue) {
-    ASSERT_TRUE(make_table(*base, "t", "a i32"));
+TEST_F(columns_test, makes_a_lost_catalogue_anew) {
+    for (const char* name : {"t", "u"}) ASSERT_TRUE(insert(*make_table(*base, name, "a i32"), "1"));
+    fs::create_directories(qdb + "/no table");
     base.reset();
     fs::remove(qdb + "/meta");
+    // Of a change that the lost one knew.
+    write(qdb + "/meta.undo.log", 0, std::string(3, 1) + std::string(8, 0));
     testing::internal::CaptureStdout();
-    base.emplace(dir / "qdb");
+    EXPECT_EQ(show(*reopen("t")), "1:1");
     EXPECT_NE(testing::internal::GetCapturedStdout(), "");
-    EXPECT_FALSE(base->is_open());
-    EXPECT_FALSE(fs::exists(qdb + "/meta"));
+    EXPECT_EQ(show(*reopen("u")), "1:1");
+    EXPECT_EQ(show(*reopen("t")), "1:1");
+    EXPECT_FALSE(base->tab_of("no table"));
 }
 
 TEST_F(columns_test, takes_over_another_database) {

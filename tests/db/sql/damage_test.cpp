@@ -2,6 +2,7 @@
 // nothing, everything else goes on.
 
 #include "db/sql/engine.h"
+#include "disk_adt/node_layout.h"
 
 namespace vor::db::sql {
 namespace {
@@ -66,6 +67,107 @@ TEST(damage, fails_a_backup_and_the_older_one_stays) {
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator("."), {}), 2);
     EXPECT_EQ(e.run("restore path = \"b.gz\""), "ok");
     EXPECT_EQ(e.run("rows_of t"), "rows: 7");
+}
+
+// Opens the database again; the answer is what that prints.
+std::string opening(engine& e) {
+    testing::internal::CaptureStdout();
+    e.open();
+    return testing::internal::GetCapturedStdout();
+}
+
+TEST(damage, of_a_column_refuses_the_table_and_no_other) {
+    engine e;
+    ASSERT_EQ(e.run("create table t (k i32(true), v i32(true))"), "ok");
+    ASSERT_EQ(e.run("insert into t (k, v) values (1, 2)"), "ok");
+    ASSERT_EQ(e.run("create table u (a i32(true))"), "ok");
+    ASSERT_EQ(e.run("insert into u (a) values (3)"), "ok");
+    e.close();
+    std::filesystem::rename("qdb/t/v.dt", "v.dt");
+    std::filesystem::create_directory("qdb/t/v.dt");  // can't be opened, not even by root
+    opening(e);
+    const std::string refused =
+        "refused \"the table t can't be used: qdb/t/v.dt: Is a directory.\"";
+    for (const char* statement :
+         {"select * from t", "select k from t", "select * from u not exists (select * from t)",
+          "select k into n from t", "fields_of t", "rows_of t", "cols_of t",
+          "insert into t (k) values (1)", "delete from t", "save t path = \"t.sql\"",
+          "backup path = \"b.gz\"", "insert into u (a) select k from t",
+          "select * from t export as csv path = \"t.csv\""})
+        EXPECT_EQ(e.run(statement), refused) << statement;
+    EXPECT_EQ(e.run("alter table t drop k").substr(0, 7), "refused");
+    EXPECT_EQ(e.run("select * from u"), "a: 3");
+    EXPECT_EQ(e.run("show tables"), "tables: t; u");
+
+    // Either the file comes back, or the column or the table goes.
+    e.close();
+    std::filesystem::remove("qdb/t/v.dt");
+    std::filesystem::rename("v.dt", "qdb/t/v.dt");
+    EXPECT_EQ(opening(e), "");
+    EXPECT_EQ(e.run("select * from t"), "k|v: 1|2");
+    e.close();
+    for (const char* file : {"qdb/t/v.dt", "qdb/t/v.ix"}) std::filesystem::remove(file);
+    EXPECT_NE(opening(e), "");
+    EXPECT_EQ(e.run("rows_of t").substr(0, 7), "refused");
+    EXPECT_EQ(e.run("alter table t drop v"), "ok");
+    EXPECT_EQ(e.run("select * from t"), "k: 1");
+    e.close();
+    std::filesystem::remove_all("qdb/t");
+    EXPECT_EQ(opening(e), "the table t can't be used: qdb/t/meta: No such file or directory.\n");
+    EXPECT_EQ(e.run("drop table t"), "ok");
+    EXPECT_EQ(e.run("create table t (k i32())"), "ok");
+}
+
+TEST(damage, of_a_catalogue_hides_nothing) {
+    engine e;
+    ASSERT_EQ(e.run("create table t (k i32(true))"), "ok");
+    ASSERT_EQ(e.run("insert into t (k) values (1)"), "ok");
+    e.close();
+    std::filesystem::copy("qdb", "whole", std::filesystem::copy_options::recursive);
+    for (const u64 left : {0, 300}) {
+        SCOPED_TRACE(left);
+        std::filesystem::resize_file("qdb/t/meta", left);
+        EXPECT_EQ(opening(e), "the table t can't be used: qdb/t/meta: a part of it is missing.\n");
+        for (const char* statement : {"select * from t", "alter table t add k i32()"})
+            EXPECT_EQ(e.run(statement).substr(0, 7), "refused");
+        e.close();
+        std::filesystem::copy_file("whole/t/meta", "qdb/t/meta",
+                                   std::filesystem::copy_options::overwrite_existing);
+        std::filesystem::resize_file("qdb/meta", left);
+        EXPECT_EQ(opening(e), "qdb/meta: a part of it is missing: the database is not open.\n");
+        EXPECT_EQ(e.run("create table t (k i32())").substr(0, 7), "refused");
+        e.close();
+        std::filesystem::copy_file("whole/meta", "qdb/meta",
+                                   std::filesystem::copy_options::overwrite_existing);
+    }
+    EXPECT_EQ(opening(e), "");
+    EXPECT_EQ(e.run("select * from t"), "k: 1");
+}
+
+// Rows are appended, so row i has its id at (i - 1) records behind the root and the links.
+void set_row_id(const std::string& path, u64 row, u64 id) {
+    constexpr disk_adt::node_layout node{16, true};
+    std::fstream file(path, std::ios::in | std::ios::out | std::ios::binary);
+    file.seekp(static_cast<std::streamoff>(8 + (row - 1) * node.rec_len() + node.entry_at()));
+    file.write(reinterpret_cast<const char*>(&id), sizeof id);
+}
+
+TEST(damage, of_row_ids_is_noticed) {
+    const struct {
+        const char* column;
+        u64 row, id;
+    } cases[] = {{"v", 4, 9}, {"v", 4, 3}, {"k", 4, 3}, {"k", 4, 9}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.column) + " " + std::to_string(c.id));
+        engine e;
+        ASSERT_EQ(e.run("create table t (k i32(true), v i32(true))"), "ok");
+        ASSERT_EQ(e.run("insert into t (k, v) select seq(7) as k, seq(7) as v"), "ok");
+        e.close();
+        set_row_id(std::string("qdb/t/") + c.column + ".dt", c.row, c.id);
+        opening(e);
+        EXPECT_EQ(e.run("select * from t").substr(0, 7), "refused");
+        EXPECT_EQ(e.run("delete from t where k == 3").substr(0, 7), "refused");
+    }
 }
 
 }  // namespace
