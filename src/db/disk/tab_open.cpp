@@ -59,16 +59,11 @@ tab::tab(db& database, const xstring& name, bool is_registered)
     auto slots = std::make_unique<catalogue>(dir, catalogue::column_details);
     bool ok;
     if (registered) mark_unfinished(dir, false);
-    errno = 0;
     if (!registered && !disk_adt::file_exists(dir)) {
         ok = ::mkdir(dir.data, 0775 | unfinished) == 0 && slots->create();
     } else {
         columns_of_dir files(dir);
         ok = slots->open(files);
-    }
-    if (!ok && errno == EMFILE) {
-        util::report_errno(slots->failed_file());
-        return;
     }
     if (!ok) {
         fault = slots->failure();
