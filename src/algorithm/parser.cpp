@@ -59,6 +59,7 @@ private:
     [[gnu::noinline]] const char* sequence(const item& i, const char* at);
     [[gnu::noinline]] const char* choice(const item& i, const char* at);
     [[gnu::noinline]] const char* repeat(const item& i, const char* at);
+    [[gnu::noinline]] const char* blanks(const item& i, const char* at);
     [[gnu::noinline]] const char* rule(const item& i, const char* at);
     [[gnu::noinline]] const char* levels(const chain& c, const char* at);
 
@@ -101,6 +102,7 @@ const char* parse::run(const item& i, const char* at) {
         case item::repeat:
             return repeat(i, at);
         case item::rule:
+            if (i.blank) return blanks(i, at);
             return i.levels ? levels(*i.levels, at) : rule(i, at);
         case item::outside:
             return outside(i, at);
@@ -190,11 +192,21 @@ bool parse::goes_on(const item& round, const char* at) {
     return false;
 }
 
-const char* parse::rule(const item& i, const char* at) {
-    if (i.blank && seen.at == at && seen.leaf && seen.rule == i.items) {
-        tree.add(i.type, at, seen.end);
-        return seen.end;
+const char* parse::blanks(const item& i, const char* at) {
+    const char* next = at;
+    if (seen.at == at && seen.leaf && seen.rule == i.items) {
+        next = seen.end;
+    } else {
+        if (i.spaces)
+            while (begins(*i.spaces, next) && u8(*next) < 0x80) ++next;
+        if (!i.spaces || begins(*i.items, next)) return rule(i, at);
+        fail(next);
     }
+    tree.add(i.type, at, next);
+    return next;
+}
+
+const char* parse::rule(const item& i, const char* at) {
     if (++depth > max_depth) {
         deep = true;
         give_up();

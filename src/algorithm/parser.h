@@ -92,6 +92,7 @@ public:
         nodes[node].size = (used - node) * sizeof(ast_v2);
     }
     u64 count() const { return used; }
+    u64 capacity() const { return room; }
     void cut(u64 count) { used = count; }
     const ast_v2* root() const { return used ? nodes.get() : nullptr; }
 

@@ -54,8 +54,11 @@ struct alignas(64) item {
         item* items;               // a rule's is its body
         const char* (*match)(const char* at, const char* end);
     };
-    const chain* levels = nullptr;  // rule: set when it leads a chain
-    byte_set first;                 // bytes that a match can begin with
+    union {
+        const chain* levels = nullptr;  // rule: set when it leads a chain
+        const item* spaces;             // blank: the characters of which it mostly consists
+    };
+    byte_set first;  // bytes that a match can begin with
 };
 static_assert(sizeof(item) == 64);
 

@@ -200,7 +200,17 @@ private:
             if (!names_rule(i)) return;
             if (!i.quiet) i.levels = leads[index_of(i)];
             i.blank = i.nullable;
+            if (i.blank) i.spaces = spaces_of(*i.items);
         });
+    }
+
+    // The characters that a repetition takes first, when they make no nodes.
+    static const item* spaces_of(const item& body) {
+        if (body.what != item::repeat || body.min || body.max != item::no_limit) return nullptr;
+        const item& round = *body.items;
+        if (round.nullable) return nullptr;
+        const item& first = round.what == item::choice ? *round.items : round;
+        return first.what == item::character && first.quiet && first.run ? &first : nullptr;
     }
 
     const chain* chain_from(u64 rule) {

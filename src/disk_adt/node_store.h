@@ -75,6 +75,7 @@ public:
 
     // Records in the file, freed ones included: the next new position is slots() * rec_len().
     u64 slots() const { return records.end() / records.rec_len(); }
+    bool has_slots(u64 n) const { return records.end() == n * records.rec_len(); }
     u64 rec_len() const { return records.rec_len(); }
 
     u64 free_count() const { return slots_left.head(); }

@@ -296,7 +296,7 @@ u64 row_id_at(const tree_core& tree, i64 pos) {
 
 bool is_appended(const tree_core& rows) {
     const u64 n = rows.size();  // every record is in use, and the last one by row n
-    return n && n == rows.store().slots() &&
+    return n && rows.store().has_slots(n) &&
            row_id_at(rows, static_cast<i64>((n - 1) * rows.layout().rec_len())) == n;
 }
 

@@ -42,7 +42,16 @@ public:
     bool ended() const { return missing * 8 > held; }
 
 private:
+    // Bits above held may be there already: they are those that come next.
     void fill() {
+        if (end - at >= sizeof hold) {
+            u64 next;
+            std::memcpy(&next, &buffer[at], sizeof next);
+            hold |= next << held;
+            at += (63 - held) / 8;
+            held |= 56;
+            return;
+        }
         while (held <= 56) {
             if (at == end) {
                 at = 0;
@@ -111,7 +120,13 @@ public:
     bool copy(u32 distance, u32 length) {
         if (distance > end) return false;
         if (end + length > window_length + output_length && !flush()) return false;
-        for (const char* from = &text[end - distance]; length; --length) text[end++] = *from++;
+        char* to = &text[end];
+        end += length;
+        if (distance >= length) {
+            std::memcpy(to, to - distance, length);
+        } else {
+            for (; length; --length, ++to) *to = *(to - distance);
+        }
         return true;
     }
 

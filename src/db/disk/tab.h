@@ -242,6 +242,8 @@ private:
     using put_cell = bool (tab_fd::*)(u64 id, const val& v);
     bool write_back(const dataset& saved, put_cell put);
 
+    bool select_from_columns(const row_target& from, const id_list& ids, dataset& out) const;
+
     // How often its rows were changed. For whoever has a lock that keeps others from doing so.
     u64 changes() const;
 

@@ -88,20 +88,25 @@ void tab::id_complement(id_list& a, id_list& b, id_list& out, bool sorted) {
 }
 
 bool tab::select_all_from_id(const id_list& ids, dataset& out) const {
-    name_list names;
-    fields_name(names);
-    for (const xstring& name : names) out.names.push_back(name);
-    return select_from_id(names, ids, out);
+    row_target from;
+    for (auto at = columns.begin(); at; at = columns.next(at)) {
+        out.names.push_back(at->value.first);
+        from.push_back(at->value.second.get());
+    }
+    return select_from_columns(from, ids, out);
 }
 
 bool tab::select_from_id(const name_list& names, const id_list& ids, dataset& out) const {
     row_target from;
-    if (!columns_at(names, from)) return false;
-    out.resize(ids.size, names.size);
+    return columns_at(names, from) && select_from_columns(from, ids, out);
+}
+
+bool tab::select_from_columns(const row_target& from, const id_list& ids, dataset& out) const {
+    out.resize(ids.size, from.size);
     for (u64 i = 0; i < ids.size; ++i) out.lines[i].id = ids[i];
     const row_order rows = in_order(ids);
     for (u64 c = 0; c < from.size; ++c) {
-        const cells_at cells{ids.size ? &out.at(0, c) : nullptr, names.size};
+        const cells_at cells{ids.size ? &out.at(0, c) : nullptr, from.size};
         if (from[c]->read_rows(rows, cells) == ids.size ||
             (!misses_rows(*from[c], ids) && ids.size > strict_fetch))
             continue;

@@ -3,6 +3,7 @@
 #include <chrono>
 #include <cstdio>
 #include <mutex>
+#include <utility>
 
 #include "db/disk/commit_unit.h"
 #include "db/disk/large_change.h"
@@ -25,6 +26,9 @@ namespace {
 // Only after such a statement it pays to look for memory that the system could have back.
 constexpr std::chrono::milliseconds long_time(200);
 
+// In a syntax tree whose memory doesn't stay for the next statement.
+constexpr u64 many_nodes = 10000;
+
 // The journal is written out while no statement runs. When one does, this can wait, but not for
 // ever: then one thread waits and the others go on.
 void tidy_up(disk::db& database) {
@@ -43,13 +47,16 @@ void tidy_up(disk::db& database) {
 
 bool sql::execute(const xstring_view& text, dataset& out) {
     return guarded([&] {
-        syntax_tree memory;
+        syntax_tree nodes = std::exchange(memory, {});
         const node* tree =
-            algorithm::cfg_parser::eval(sql_grammar(), text.data, text.length, memory);
-        if (tree) return tree->length == text.length && execute(*tree, out);
-        std::printf("parse error at position: %d\n",
-                    eval_err.pos ? int(eval_err.pos - text.data) : 0);
-        return false;
+            algorithm::cfg_parser::eval(sql_grammar(), text.data, text.length, nodes);
+        if (!tree) {
+            std::printf("parse error at position: %d\n",
+                        eval_err.pos ? int(eval_err.pos - text.data) : 0);
+        }
+        const bool done = tree && tree->length == text.length && execute(*tree, out);
+        if (nodes.capacity() < many_nodes) memory = std::move(nodes);
+        return done;
     });
 }
 

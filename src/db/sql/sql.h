@@ -66,6 +66,7 @@ private:
     bool insert_first_rows(script_part& now, const char* end);
 
     const after_failure in_script;
+    algorithm::cfg_parser::syntax_tree memory;  // for the trees of short statements
 };
 
 }  // namespace vor::db::sql

@@ -16,6 +16,7 @@ bool find_tables(const disk::db& database, const node& part, table_list& out) {
     if (part.type == r_into_expr) return true;
     bool complete = true;
     for (const node& inner : children(part)) {
+        if (inner.leaf()) continue;
         if (inner.type != r_table_name) {
             complete &= find_tables(database, inner, out);
             continue;

@@ -43,7 +43,8 @@ const row* row_of(const node& statement) {
 u64 tables_made(const node& part) {
     if (part.type == r_constant_expr || part.type == r_expr || part.type == r_igs) return 0;
     u64 made = part.type == r_into_expr;
-    for (const node& inner : children(part)) made += tables_made(inner);
+    for (const node& inner : children(part))
+        if (!inner.leaf()) made += tables_made(inner);
     return made;
 }
 

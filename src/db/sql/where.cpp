@@ -46,6 +46,8 @@ public:
     // A where_cond: chains of && with || between them. What two chains select is combined with what
     // another two do, then four with four: thousands of them would copy a single list too often.
     bool fulfil(const node& where_cond, id_list& out) {
+        const node& any_of = *where_cond.first();
+        if (any_of.single()) return fulfil_all(*any_of.first(), out);
         adt::vector<id_list> lists;
         const auto combine_last = [&lists] {
             id_list both;
@@ -53,7 +55,7 @@ public:
             lists[--lists.size - 1].swap(both);
         };
         u64 chains = 0;
-        for (const node& chain : children(*where_cond.first())) {
+        for (const node& chain : children(any_of)) {
             if (chain.type != r_where_and_expr) continue;
             id_list found;
             if (!fulfil_all(chain, found)) return false;
