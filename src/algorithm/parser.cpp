@@ -29,9 +29,17 @@ public:
     parse(const char* text, const char* end, syntax_tree& tree)
         : end(end), far(text), tree(tree), limit(err_info::max_loop_times) {}
 
+    // Collects what fails to match at a place: of a rule that the caller knows only the rule.
+    using knows = bool (*)(u16 type);
+    void watch(const char* at, knows rule, std::vector<const item*>& out) {
+        watched = at;
+        called = rule;
+        failed = &out;
+    }
+
     // End of the match, or null. A failure leaves nodes behind: who goes on after one cuts them.
     const char* match(const item& i, const char* at) {
-        if (!i.nullable && !begins(i, at)) return fail(at);
+        if (!i.nullable && !begins(i, at)) return fail(at, i);
         return run(i, at);
     }
 
@@ -47,6 +55,10 @@ private:
     const char* fail(const char* at) {
         if (at > far) far = at;
         return nullptr;
+    }
+    const char* fail(const char* at, const item& i) {
+        if (at == watched) failed->push_back(&i);
+        return fail(at);
     }
 
     const char* run(const item& i, const char* at);
@@ -71,6 +83,9 @@ private:
 
     const char* const end;
     const char* far;
+    const char* watched = nullptr;
+    knows called = nullptr;
+    std::vector<const item*>* failed = nullptr;
     syntax_tree& tree;
     u64 steps = 0;
     u64 limit;
@@ -111,14 +126,15 @@ const char* parse::run(const item& i, const char* at) {
 }
 
 const char* parse::text(const item& i, const char* at) {
-    if (u64(end - at) < i.count || std::memcmp(at, i.bytes, i.count) != 0) return fail(at);
+    if (u64(end - at) < i.count || std::memcmp(at, i.bytes, i.count) != 0) return fail(at, i);
     if (i.count) tree.add(ast_str, at, at + i.count);
     return at + i.count;
 }
 
 const char* parse::outside(const item& i, const char* at) {
     const char* next = i.match(at, end);
-    if (next) tree.add(i.type, at, next);
+    if (!next) return fail(at, i);
+    tree.add(i.type, at, next);
     return next;
 }
 
@@ -164,7 +180,7 @@ const char* parse::character(const item& i, const char* at) {
         next += c.width;
     } while (i.run);
 
-    if (next == at) return fail(at);
+    if (next == at) return fail(at, i);
     if (!i.quiet) tree.add(ast_str, at, next);
     return next;
 }
@@ -188,7 +204,7 @@ const char* parse::repeat(const item& i, const char* at) {
 bool parse::goes_on(const item& round, const char* at) {
     const char* behind = past_blanks(round.items[0], at);
     if (!behind || begins(round.items[1], behind)) return behind;
-    fail(behind);
+    fail(behind, round.items[1]);
     return false;
 }
 
@@ -212,9 +228,16 @@ const char* parse::rule(const item& i, const char* at) {
         give_up();
     }
     const u64 node = tree.add(i.type, at, at);
+    const u64 known = at == watched ? failed->size() : 0;
     const char* next = match(*i.items, at);
     --depth;
-    if (!next) return nullptr;
+    if (!next) {
+        if (at == watched && called(i.type)) {
+            failed->resize(known);
+            failed->push_back(&i);
+        }
+        return nullptr;
+    }
     if (i.quiet) tree.cut(node + 1);
     tree.close(node, next);
     return next;
@@ -231,6 +254,9 @@ const char* parse::levels(const chain& c, const char* at) {
         const char* sign = past_blanks(*c.blanks, next);
         const bool none = sign && (sign == end || !c.operators.has(*sign));
         if (none) fail(sign);
+        if (none && sign == watched && !called(c.levels[0].type)) {
+            for (const auto& level : c.levels) failed->push_back(&level.tail->items->items[1]);
+        }
         for (u32 n = count; next && n-- > 0;) {
             if (!none) next = match(*c.levels[n].tail, next);
             if (next) tree.close(node + n, next);
@@ -249,7 +275,49 @@ const char* parse::past_blanks(const item& blanks, const char* at) {
     return next;
 }
 
+// What an item can begin with.
+void add_beginnings(const item& i, bool (*called)(u16 type), std::vector<expectation>& out) {
+    const auto add = [&](const expectation& e) {
+        if (std::find(out.begin(), out.end(), e) == out.end()) out.push_back(e);
+    };
+    switch (i.what) {
+        case item::text:
+            if (i.count) add({ast_str, {i.bytes, i.count}});
+            return;
+        case item::rule:
+        case item::outside:
+            if (called(i.type)) return add({i.type, {}});
+            if (i.what == item::rule) add_beginnings(*i.items, called, out);
+            return;
+        case item::sequence:
+            for (u32 n = 0; n < i.count; ++n) {
+                add_beginnings(i.items[n], called, out);
+                if (!i.items[n].nullable) return;
+            }
+            return;
+        case item::choice:
+            for (u32 n = 0; n < i.count; ++n) add_beginnings(i.items[n], called, out);
+            return;
+        case item::repeat:
+            return add_beginnings(*i.items, called, out);
+        default:
+            return;
+    }
+}
+
 }  // namespace
+
+std::vector<expectation> expected_at(const cst& grammar, const char* text, u64 length,
+                                     const char* place, bool (*called)(u16 type)) {
+    syntax_tree tree;
+    std::vector<const item*> failed;
+    parse p(text, text + length, tree);
+    p.watch(place, called, failed);
+    p.match(grammar.items->rules[0].what, text);
+    std::vector<expectation> out;
+    for (const item* i : failed) add_beginnings(*i, called, out);
+    return out;
+}
 
 const ast_v2* eval(const cst& grammar, const char* text, u64 length, syntax_tree& tree) {
     tree.cut(0);

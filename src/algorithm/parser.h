@@ -24,6 +24,7 @@
 
 #include <atomic>
 #include <memory>
+#include <vector>
 
 #include "adt/map.h"
 #include "adt/set.h"
@@ -142,6 +143,17 @@ std::unique_ptr<const cst> compile(const char* text, const recogniser* table = n
 //
 // The first rule makes no node: its body is a reference to one rule, whose node is the root.
 const ast_v2* eval(const cst& grammar, const char* text, u64 length, syntax_tree& tree);
+
+// What could have stood at a place that a parse of this text came to: literals as they are written,
+// and rules as nodes without a text. called tells which rules the caller has a word for; of others
+// it gets what they begin with. Parses the text once more.
+struct expectation {
+    u16 type;
+    adt::string::xstring_view text;
+    bool operator==(const expectation&) const = default;
+};
+std::vector<expectation> expected_at(const cst& grammar, const char* text, u64 length,
+                                     const char* place, bool (*called)(u16 type));
 
 // For recognisers: nothing matched at this position.
 inline void set_eval_err(const char* at) {

@@ -153,6 +153,8 @@ public:
     // The same, but as it reads back exactly: a float or double has the digits that it needs, a
     // date is one of the calendar. For the cells of CSV files.
     static xstring_view exact_str(const val& v, text_room& room);
+    // For messages: numbers as they are, everything else in quotes.
+    static xstring shown_str(const val& v);
     // A literal of the SQL dialect that reads back as this value.
     static xstring format_str(const val& v);
 

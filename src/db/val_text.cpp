@@ -124,6 +124,12 @@ xstring_view val::exact_str(const val& v, text_room& room) {
     }
 }
 
+xstring val::shown_str(const val& v) {
+    text_room room;
+    if (v.info().is_numeric()) return xstring(exact_str(v, room));
+    return '"' + xstring(exact_str(v, room)) + '"';
+}
+
 val val::x2str(const val& v, const val_info& target) {
     if (v.is_null()) return val();
     text_room room;

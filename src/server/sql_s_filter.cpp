@@ -6,6 +6,7 @@
 #include "adt/fair_part.h"
 #include "algorithm/hash.h"
 #include "db/wire.h"
+#include "util/refuse.h"
 
 namespace vor {
 
@@ -112,6 +113,7 @@ bool sql_s_cp::refuse(xstring& reply) {
 
 void sql_s_cp::run(const xstring_view& statement, xstring& reply) {
     const adt::fair_part mine;
+    const util::session_lines whose(session.peer.sid);
     db::disk::dataset result;
     if (!engine.execute(statement, result) || !pack_result(result, reply))
         reply = wire::status_frame(wire::failed);

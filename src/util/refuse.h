@@ -1,4 +1,4 @@
-// Messages that say why something was refused.
+// The lines that say why something was refused, and whose they are.
 
 #pragma once
 
@@ -11,7 +11,41 @@
 
 namespace vor::util {
 
+// As long as one lives, this thread's lines begin with "session 7: ".
+class session_lines {
+public:
+    explicit session_lines(u32 session) { of = session; }
+    ~session_lines() { of = none; }
+    session_lines(const session_lines&) = delete;
+    session_lines& operator=(const session_lines&) = delete;
+
+    static void begin_line() {
+        if (of != none) std::printf("session %u: ", of);
+    }
+
+private:
+    static constexpr u32 none = ~u32{0};
+    static inline thread_local constinit u32 of = none;
+};
+
+// As long as one lives, this thread's lines aren't printed: what fails now is tried another way, or
+// has been told about.
+class muted {
+public:
+    muted() { ++depth; }
+    ~muted() { --depth; }
+    muted(const muted&) = delete;
+    muted& operator=(const muted&) = delete;
+
+    static bool now() { return depth != 0; }
+
+private:
+    static inline thread_local constinit int depth = 0;
+};
+
 namespace message {
+
+inline thread_local constinit u64 count = 0;
 
 // What printf gets for an argument: a text for "%.*s", everything else as it is.
 inline std::tuple<int, const char*> part(const adt::string::xstring_view& text) {
@@ -30,11 +64,21 @@ std::tuple<T> part(const T& number) {
 
 }  // namespace message
 
+// How many lines this thread had to say.
+inline u64 lines_said() {
+    return message::count;
+}
+
 // Prints as printf does; texts go to "%.*s". Always false, so that a caller can return it.
 template <class... Args>
 bool refuse(const char* format, const Args&... args) {
+    ++message::count;
+    if (muted::now()) return false;
+    ::flockfile(stdout);
+    session_lines::begin_line();
     std::apply([&](auto... parts) { std::printf(format, parts...); },
                std::tuple_cat(message::part(args)...));
+    ::funlockfile(stdout);
     return false;
 }
 

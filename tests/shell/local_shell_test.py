@@ -30,7 +30,8 @@ ANSWERS = '''\
 load configuration failed
 qel_db_local:>execute time: N us
 qel_db_local:>qel_db_local:>execute time: N us
-qel_db_local:>execute failed! and time: N us
+qel_db_local:>the field named a of t has 1 already.
+execute failed! and time: N us
 qel_db_local:>
 |-a-|-b-|
 | 1 | x |
@@ -38,9 +39,9 @@ execute time: N us
 qel_db_local:>
 |-a-|-b-|
 execute time: N us
-qel_db_local:>parse error at position: 0
+qel_db_local:>parse error at position: 0, at "xyz": expected select, insert, update, delete or another statement
 execute failed! and time: N us
-qel_db_local:>parse error at position: 1
+qel_db_local:>parse error at position: 1, at "exit": expected select, insert, update, delete or another statement
 execute failed! and time: N us
 qel_db_local:>    help      show this help infomation.
     exit      exit this application.

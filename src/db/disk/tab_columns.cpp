@@ -45,7 +45,9 @@ bool tab::fill(column_builder& built, val_info type, bool repeat) const {
         const val& cell = counted.is_null() ? default_of(type.index()) : counted;
         if (!built.add(ids[i], cell)) return false;
     }
-    return built.build();
+    return built.build() ||
+           util::refuse(repeat ? "the column could not be written.\n"
+                               : "the rows that are there can't all get a value of their own.\n");
 }
 
 // Files in the place of a new column's would be those of one that the catalogue has lost.
@@ -58,9 +60,10 @@ bool tab::is_free(const xstring& column) const {
 // Rows that are not committed yet would be in the new column's files before they are in the
 // others'.
 bool tab::can_add(const xstring& column, val_info type) const {
-    return is_open() && usable_column_name(column) && !is_exists_field(column) &&
-           type.index() != no_column_type && is_free(column) && commit_unit::settle(owner) &&
-           (!registered || owner.journal().sync());
+    if (!usable_column_name(column) || type.index() == no_column_type)
+        return util::refuse("a field can't be named '%.*s'.\n", column);
+    return can_be_used() && !is_exists_field(column) && is_free(column) &&
+           commit_unit::settle(owner) && (!registered || owner.journal().sync());
 }
 
 bool tab::add_column(const xstring& column, val_info type, const fd_opt& opt) {
@@ -82,8 +85,9 @@ bool tab::add_column(const xstring& column, val_info type, const dataset& from, 
     for (u64 i = 0; i < from.rows(); ++i) {
         val cell;
         const val& v = from.at(i, from_column);
-        if (val_to_column(v, type, cell) != fit::taken) return false;
-        if (type.is_float() && v.info().is_integer() && !(cell == v)) return false;  // rounded
+        const bool fits = val_to_column(v, type, cell) == fit::taken;
+        const bool rounded = type.is_float() && v.info().is_integer() && !(cell == v);
+        if (!fits || rounded) return tab_fd::refuse(column, type, v);
         if (!built->add(columns.count ? ids[i] : i + 1, cell)) return false;
     }
     const u64 last_id = columns.count ? now_id() : from.rows();
@@ -166,7 +170,8 @@ bool tab::rename_fd(const xstring& from, const xstring& to) {
 
 bool tab::drop_fd(const xstring& column) {
     const bool out_of_reach = meta && !complete && !column_at(column) && meta->find(column);
-    if (!(is_open() && column_at(column)) && !out_of_reach) return false;
+    if (!(is_open() && column_at(column)) && !out_of_reach)
+        return can_be_used() && util::refuse("not exists field named %.*s\n", column);
     if (!settle()) return false;
     catalogue::change change(*meta, catalogue::op::drop, column);
     if (!change || !meta->clear(change.slot)) return false;

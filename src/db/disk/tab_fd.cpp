@@ -1,9 +1,25 @@
 #include "db/disk/tab_fd.h"
 
+#include <cstring>
+
 #include "db/disk/tab_tables.h"
 #include "disk_adt/node_store.h"
+#include "util/refuse.h"
 
 namespace vor::db::disk {
+
+// No name has a "/" in it.
+adt::string::xstring_view tab_fd::name() const {
+    const char* slash = std::strrchr(path.data, '/');
+    const char* const begin = slash ? slash + 1 : path.data;
+    return {begin, path.length - u64(begin - path.data)};
+}
+
+bool tab_fd::refuse(const adt::string::xstring_view& name, val_info type, const val& v) {
+    return v.is_null() ? util::refuse("the field named %.*s takes no NULL.\n", name)
+                       : util::refuse("the field named %.*s, a %s, can't take %.*s\n", name,
+                                      type_name_t[type.index()], val::shown_str(v));
+}
 
 bool tab_fd::open(u64 type_index, disk_adt::journal& log, const fd_opt& opt, u16 cache_level) {
     if (!tab_tables::from_fd_fn_t[type_index](*this, log, opt, cache_level)) return false;

@@ -73,6 +73,11 @@ struct tab_fd {
     const void* unit = nullptr;      // the commit unit that it has joined
     u64 changes = 0;                 // units and new files that it has had
 
+    adt::string::xstring_view name() const;
+
+    // Says why a column of that name and type can't have the value, which is no fault of its rows.
+    static bool refuse(const adt::string::xstring_view& name, val_info type, const val& v);
+
     // ---- The whole column
 
     struct stores {

@@ -114,10 +114,7 @@ bool tab::import_rows(util::csv_rows& records, bool hex, const char* source) {
         if (insert_rows(target, batch.values) < batch.rows || !unit.checkpoint(batch.rows))
             return refused();
         if (is_row && !fits) {
-            if (complete)
-                refuse_cell(records, names[taken], types[taken].index(), cells[taken]);
-            else
-                util::refuse("the first line must name every column, each once\n");
+            if (complete) refuse_cell(records, names[taken], types[taken].index(), cells[taken]);
             return refused();
         }
         batch.clear();

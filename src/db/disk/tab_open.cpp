@@ -165,7 +165,7 @@ tab_fd* tab::column_at(const xstring& column) const {
 bool tab::columns_at(const name_list& names, row_target& out) const {
     for (const xstring& name : names) {
         out.push_back(column_at(name));
-        if (!out[out.size - 1]) return false;
+        if (!out[out.size - 1]) return util::refuse("not exists field named %.*s\n", name);
     }
     return true;
 }

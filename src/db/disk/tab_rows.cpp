@@ -7,16 +7,48 @@
 #include "db/disk/db.h"
 #include "db/disk/tab.h"
 #include "db/disk/tab_fd.h"
+#include "db/disk/tab_tables.h"
 #include "disk_adt/node_store.h"
+#include "util/refuse.h"
 
 namespace vor::db::disk {
+
+namespace {
+
+// Why a column didn't take a value. Of a write that failed, its file has told.
+bool refuse_value(const tab& table, tab_fd& column, const val& v) {
+    if (column.files().rows->has_failed()) return false;
+    val room;
+    return as_column(v, column.vi, room)
+               ? util::refuse("the field named %.*s of %.*s has %.*s already.\n", column.name(),
+                              table.name(), val::shown_str(v))
+               : tab_fd::refuse(column.name(), column.vi, v);
+}
+
+// The same for the first value of many that doesn't fit.
+bool refuse_one(const tab& table, tab_fd& column, const dataset::col& values, const id_list& ids) {
+    val room;
+    for (u64 r = 0; r < ids.size; ++r) {
+        if (!as_column(values.val_at(r), column.vi, room))
+            return refuse_value(table, column, values.val_at(r));
+    }
+    return false;
+}
+
+}  // namespace
 
 bool tab::resolve(const name_list& names, row_target& out) const {
     out.resize(0);
     row_target found;
-    if (!is_open() || names.size != columns.count || !columns_at(names, found)) return false;
-    for (tab_fd*& column : found)
-        if (std::find(found.begin(), &column, column) != &column) return false;
+    if (!is_open() || !columns_at(names, found)) return false;
+    for (tab_fd*& column : found) {
+        if (std::find(found.begin(), &column, column) != &column)
+            return util::refuse("the field named %.*s is there twice.\n", column->name());
+    }
+    for (auto at = columns.begin(); at; at = columns.next(at)) {
+        if (std::find(found.begin(), found.end(), at->value.second.get()) == found.end())
+            return util::refuse("the field named %.*s is missing.\n", at->value.first);
+    }
     out = std::move(found);
     return true;
 }
@@ -29,6 +61,7 @@ u64 tab::insert_rows(const row_target& to, const adt::vector<val>& values) {
     for (u64 c = 0; c < to.size; ++c) {
         u64 done = 0;
         while (done < rows && to[c]->insert(values[done * to.size + c])) ++done;
+        if (done < rows) refuse_value(*this, *to[c], values[done * to.size + c]);
         // The columns before this one have taken the rows that it hasn't.
         for (u64 before = 0; before < c; ++before) {
             for (u64 row = done; row < rows; ++row) to[before]->undo_insert();
@@ -79,12 +112,14 @@ bool tab::update(const name_list& names, const adt::vector<dataset::col>& values
     }
     for (u64 c = 0; c < to.size; ++c) {
         if (rows.size && to[c]->field->allow_repeat) {
-            if (!to[c]->update_rows(rows, values[c])) return false;
+            if (!to[c]->update_rows(rows, values[c]))
+                return refuse_one(*this, *to[c], values[c], ids);
             continue;
         }
         // Whether a unique column takes a value depends on the order of the rows.
         for (u64 r = 0; r < ids.size; ++r)
-            if (!to[c]->update(ids[r], values[c].val_at(r))) return false;
+            if (!to[c]->update(ids[r], values[c].val_at(r)))
+                return refuse_value(*this, *to[c], values[c].val_at(r));
     }
     return unit.commit();
 }

@@ -4,6 +4,7 @@
 #include "db/sql/evaluators.h"
 #include "db/sql/expr.h"
 #include "db/sql/literals.h"
+#include "util/refuse.h"
 
 namespace vor::db::sql {
 
@@ -28,7 +29,8 @@ public:
 
     // False: the row has another number of values than there are columns, or rows were refused.
     bool end_row() {
-        if (values.size - whole != target.size) return false;
+        if (values.size - whole != target.size)
+            return util::refuse("%lu values for %lu fields.\n", values.size - whole, target.size);
         whole = values.size;
         return whole < most * target.size || insert();
     }
@@ -68,8 +70,8 @@ bool insert_values(const node& insert, tab& table, tab::first_rows* first) {
         } else if (part.type == r_constant_expr) {
             // now_id() in the second row counts the first.
             if (!only(part, r_constant) && !rows.insert()) return false;
-            val value = eval_constant_expr(part, first ? nullptr : &table, nullptr);
-            if (value.is_null()) return false;
+            val value;
+            if (!eval_constant_expr(part, first ? nullptr : &table, nullptr, value)) return false;
             rows.add(std::move(value));
         } else if (is_literal(part, ")")) {
             // The first one ends the names.
@@ -88,8 +90,9 @@ bool insert_query(disk::db& database, const node& statement, const node& select,
         if (part.type == r_field_name) names.push_back(fot_name(part));
     dataset found;
     row_batch rows(table);
-    if (!eval_select(database, select, found, nullptr) || found.cols() < names.size) return false;
-    if (!rows.resolve(names)) return false;
+    if (!eval_select(database, select, found, nullptr) || !rows.resolve(names)) return false;
+    if (found.cols() < names.size)
+        return util::refuse("%lu columns for %lu fields.\n", found.cols(), names.size);
     for (dataset::row& line : found.lines) {
         for (u64 i = 0; i < names.size; ++i) rows.add(std::move(line.values[i]));
         if (!rows.end_row()) return false;
@@ -115,13 +118,16 @@ namespace {
 bool eval_agn_expr(const node& assignment, const row_source& rows, const xstring& column,
                    col& out) {
     col operand;
-    if (!eval_expr(*child(assignment, r_expr), rows, operand) || operand.rows() == 0) return false;
+    if (!eval_expr(*child(assignment, r_expr), rows, operand)) return false;
+    if (operand.rows() == 0) return util::refuse("no value for the field named %.*s\n", column);
     const col_op op = operator_of(assignment);
     if (op == col_op::agn) {
         out = std::move(operand);
         return true;
     }
     out.ids = *rows.ids;
+    if (!rows.table->is_exists_field(column))
+        return util::refuse("not exists field named %.*s\n", column);
     return rows.table->select_from_id(column, *rows.ids, out.values) && col::eval(op, out, operand);
 }
 
@@ -172,7 +178,7 @@ bool delete_rows(sql& engine, const node& statement, u64& found) {
 // Finding nothing to delete is a failure, but not within atom_exec.
 bool eval_delete(sql& engine, const node& statement, dataset&) {
     u64 found;
-    return delete_rows(engine, statement, found) && found;
+    return delete_rows(engine, statement, found) && (found || util::refuse("no row to delete.\n"));
 }
 
 // ---- several as one

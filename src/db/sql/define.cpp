@@ -67,8 +67,9 @@ bool modify_column(tab& table, const node& field_opt) {
 }
 
 bool rename_column(tab& table, const node& from) {
-    const xstring name = fot_name(next(from, r_field_name));
-    return is_free_name(table, name) && table.rename_fd(fot_name(from), name);
+    const xstring name = fot_name(next(from, r_field_name)), old = fot_name(from);
+    if (!table.is_exists_field(old)) return util::refuse("not exists field named %.*s\n", old);
+    return is_free_name(table, name) && table.rename_fd(old, name);
 }
 
 // An answer of one row.
@@ -88,13 +89,20 @@ tab* table_of(const disk::db& database, const node& statement) {
     return table;
 }
 
+std::unique_ptr<tab> new_table(disk::db& database, const xstring& name) {
+    const u64 said = util::lines_said();
+    std::unique_ptr<tab> made = database.make_tab(name);
+    if (!made && said == util::lines_said()) util::refuse("a table can't be named '%.*s'.\n", name);
+    return made;
+}
+
 // The table joins the database when it is complete; until then its end removes its files.
 bool eval_create(sql& engine, const node& statement, dataset&) {
     const xstring name = fot_name(*child(statement, r_table_name));
     if (name.length > disk::longest_table_name)
         return util::refuse("the table's named '%.*s' is too long!\n", name);
     if (engine.database.is_exists_tab(name)) return util::refuse("exists table named %.*s\n", name);
-    std::unique_ptr<tab> table = engine.database.make_tab(name);
+    std::unique_ptr<tab> table = new_table(engine.database, name);
     if (!table) return false;
     for (const node& part : children(statement))
         if (part.type == r_field_opt && !add_column(*table, part)) return false;
@@ -102,7 +110,7 @@ bool eval_create(sql& engine, const node& statement, dataset&) {
 }
 
 bool eval_alter(sql& engine, const node& statement, dataset&) {
-    tab* table = engine.database.tab_of(fot_name(*child(statement, r_table_name)));
+    tab* table = table_of(engine.database, statement);
     if (!table) return false;
     if (const node* column = child(statement, r_field_opt))
         return has_literal(statement, "add") ? add_column(*table, *column)
@@ -113,11 +121,13 @@ bool eval_alter(sql& engine, const node& statement, dataset&) {
 }
 
 bool eval_drop(sql& engine, const node& statement, dataset&) {
-    return engine.database.drop_tab(fot_name(*child(statement, r_table_name)));
+    const tab* table = table_of(engine.database, statement);
+    return table && engine.database.drop_tab(xstring(table->name()));
 }
 
 bool eval_truncate(sql& engine, const node& statement, dataset&) {
-    return engine.database.truncate_tab(fot_name(*child(statement, r_table_name)));
+    tab* table = table_of(engine.database, statement);
+    return table && table->truncate();
 }
 
 bool eval_show_tabs(sql& engine, const node&, dataset& out) {

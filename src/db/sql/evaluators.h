@@ -48,6 +48,10 @@ bool eval_fields_of(sql& engine, const node& statement, dataset& out);
 bool eval_rows_of(sql& engine, const node& statement, dataset& out);
 bool eval_cols_of(sql& engine, const node& statement, dataset& out);
 
+// A table that isn't part of the database yet: db::make_tab. Null, with a line printed, when there
+// can be none of that name.
+std::unique_ptr<tab> new_table(disk::db& database, const xstring& name);
+
 // The table that a statement is about. Null, with a line printed, when there is none.
 tab* table_of(const disk::db& database, const node& statement);
 

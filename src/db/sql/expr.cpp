@@ -77,7 +77,7 @@ bool combine(col_op op, col& a, const col& b, const row_source& rows) {
         a.resize(0);
         return true;
     }
-    if (op != col_op::bit_or || a.rows()) return false;
+    if (op != col_op::bit_or || a.rows()) return util::refuse("an operand has no value.\n");
     a = b;
     return true;
 }
@@ -139,6 +139,10 @@ bool eval_unary(const node& unary, const row_source& rows, col& out) {
 
 // ---- names and functions
 
+bool unknown_field(const xstring& name) {
+    return util::refuse("not exists field named %.*s\n", name);
+}
+
 bool eval_field(const node& field, const row_source& rows, col& out) {
     const node& name_node = *field.first();
     const xstring name = fot_name(name_node);
@@ -149,7 +153,7 @@ bool eval_field(const node& field, const row_source& rows, col& out) {
     if (rows.set) {
         const u64 column =
             rows.each ? last_index_of(*rows.set, name) : column_of(*rows.set, name_node);
-        if (column == dataset::npos) return false;
+        if (column == dataset::npos) return unknown_field(name);
         out.resize(rows.rows());
         for (u64 i = 0; i < rows.rows(); ++i) {
             const dataset::row& line = rows.set->row_at(rows.from + i);
@@ -158,7 +162,7 @@ bool eval_field(const node& field, const row_source& rows, col& out) {
         }
         return true;
     }
-    if (!rows.table || !rows.table->is_exists_field(name)) return false;
+    if (!rows.table || !rows.table->is_exists_field(name)) return unknown_field(name);
     if (rows.ids->size == 0) return true;
     if (!rows.table->select_from_id(name, *rows.ids, out.values) && !(name == disk::row_id_name))
         return false;
@@ -169,7 +173,7 @@ bool eval_field(const node& field, const row_source& rows, col& out) {
 // What only the rows themselves can tell: their positions, their ids, their table's last id.
 bool eval_row_fn(const xstring_view& name, const row_source& rows, col& out) {
     if (name == "now_id") {
-        if (!rows.table) return false;
+        if (!rows.table) return util::refuse("now_id() needs a table.\n");
         out.add(dataset::no_row, val(rows.table->now_id()));
         return true;
     }
@@ -245,13 +249,16 @@ bool eval_fn(const node& call, const row_source& rows, col& out) {
     }
     if (!fn) return eval_row_fn(name, rows, out);
     if (empty && rows.rows() == 0 && !(name == "count")) return true;
-    return fn(out, arguments);
+    const u64 said = util::lines_said();
+    if (fn(out, arguments)) return true;
+    return said == util::lines_said() &&
+           util::refuse("the function %.*s doesn't take these arguments.\n", name);
 }
 
 // NULL when the literal says more than a value can hold.
-val eval_literal(const node& constant, bool silent) {
+val eval_literal(const node& constant) {
     val value = eval_constant(constant);
-    if (value.is_null() && !silent) util::refuse("too large: %.*s\n", constant.text());
+    if (value.is_null()) util::refuse("too large: %.*s\n", constant.text());
     return value;
 }
 
@@ -259,7 +266,7 @@ bool eval_primary(const node& primary, const row_source& rows, col& out) {
     for (const node& part : children(primary)) {
         switch (part.type) {
             case r_constant:
-                out.add(0, eval_literal(part, rows.each));
+                out.add(0, eval_literal(part));
                 return !out.values[0].is_null();
             case r_field:
                 return eval_field(part, rows, out);
@@ -304,13 +311,19 @@ xstring name_of_expr(const node& expr) {
     return alias ? fot_name(*alias) : xstring(expr.text());
 }
 
-val eval_constant_expr(const node& constant_expr, const disk::tab* table, const row_scope* scope) {
-    if (const node* literal = only(constant_expr, r_constant)) return eval_literal(*literal, false);
+bool eval_constant_expr(const node& constant_expr, const disk::tab* table, const row_scope* scope,
+                        val& out) {
+    if (const node* literal = only(constant_expr, r_constant)) {
+        out = eval_literal(*literal);
+        return !out.is_null();
+    }
 
     static const disk::id_list no_ids;
-    col out;
+    col values;
     const row_source rows{.table = table, .ids = &no_ids, .scope = scope};
-    return eval(*constant_expr.first(), rows, out) ? out.val_at(0) : val();
+    if (!eval(*constant_expr.first(), rows, values)) return false;
+    out = values.val_at(0);
+    return true;
 }
 
 col_op operator_of(const node& agn_expr) {
@@ -325,6 +338,11 @@ u64 column_of(const dataset& set, const node& name) {
     for (u64 i = 0; column == dataset::npos && i < set.cols(); ++i)
         if (is_in_brackets(set.names[i], known)) column = i;
     return column;
+}
+
+bool find_column(const dataset& set, const node& name, u64& out) {
+    out = column_of(set, name);
+    return out != dataset::npos || unknown_field(fot_name(name));
 }
 
 xstring stored_name(const xstring& name) {

@@ -38,14 +38,14 @@ struct row_source {
 
     const row_scope* scope = nullptr;
     // Every row of the set is to get what it would get as the only one. Where that can't be told,
-    // nothing is printed and the expression fails. Not for functions.
+    // the expression fails. Not for functions.
     bool each = false;
 
     u64 rows() const { return set ? to - from : ids ? ids->size : 0; }
 };
 
 // Every operator level of the grammar, from expr down. out is empty on entry. False: a name that
-// stands for nothing, or operands that don't go together.
+// stands for nothing, or operands that don't go together; a line says so.
 bool eval_expr(const node& expr, const row_source& rows, dataset::col& out);
 
 bool calls_function(const node& part);
@@ -53,9 +53,9 @@ bool calls_function(const node& part);
 // The alias, or the text as it was written.
 xstring name_of_expr(const node& expr);
 
-// The one value of a constant_expr; NULL when it has none.
-disk::val eval_constant_expr(const node& constant_expr, const disk::tab* table,
-                             const row_scope* scope);
+// The one value of a constant_expr; NULL when it has none. False as above.
+bool eval_constant_expr(const node& constant_expr, const disk::tab* table, const row_scope* scope,
+                        disk::val& out);
 
 // The operator in front of the "=" of an assignment; col_op::agn when there is none.
 disk::col_op operator_of(const node& agn_expr);
@@ -63,6 +63,8 @@ disk::col_op operator_of(const node& agn_expr);
 // The column of a result set that a field_name or field node means: the one of that name, else one
 // that was selected by the name in [ ] and is called by that text. npos: none.
 u64 column_of(const dataset& set, const node& name);
+// The same; false, with its name told, when there is none.
+bool find_column(const dataset& set, const node& name, u64& out);
 
 // The name of a result's column as a table and a file have it: without [ ] and escapes.
 xstring stored_name(const xstring& name);

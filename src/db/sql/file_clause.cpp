@@ -1,6 +1,7 @@
 #include "db/sql/file_clause.h"
 
 #include "db/sql/literals.h"
+#include "util/refuse.h"
 
 namespace vor::db::sql {
 
@@ -17,6 +18,10 @@ file_clause::file_clause(const node& statement) {
         (split ? separator : path) = std::move(text);
         split = false;
     }
+}
+
+bool file_clause::is_named() const {
+    return path.length || util::refuse("the path or the separator is empty.\n");
 }
 
 }  // namespace vor::db::sql

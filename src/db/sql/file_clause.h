@@ -10,7 +10,9 @@ namespace vor::db::sql {
 struct file_clause {
     explicit file_clause(const node& statement);
 
-    // Empty when the statement gives none, or an empty separator: refuse.
+    // False, with a line about it, for an empty path or separator.
+    bool is_named() const;
+
     adt::string::xstring path;
     adt::string::xstring separator = ",";
     bool hex = false;      // csvs: texts as hexadecimal digits

@@ -20,25 +20,27 @@ xstring table_name(const node& statement) {
 
 bool eval_import(sql& engine, const node& statement, dataset&) {
     const file_clause file(statement);
-    if (file.path.length == 0) return false;
+    if (!file.is_named() || !table_of(engine.database, statement)) return false;
     return engine.database.import_tab_from_csv(table_name(statement), file.path, file.separator,
                                                file.hex);
 }
 
 bool eval_load_csv(sql& engine, const node& statement, dataset&) {
     const file_clause file(statement);
-    if (file.path.length == 0) return false;
+    if (!file.is_named() || !table_of(engine.database, statement)) return false;
     return engine.database.load_tab_from_csv(table_name(statement), file.path, file.separator,
                                              file.hex, file.big);
 }
 
 bool eval_save(sql& engine, const node& statement, dataset&) {
     const file_clause file(statement);
-    return engine.database.save_tab(table_name(statement), file.path, file.replace);
+    return file.is_named() &&
+           engine.database.save_tab(table_name(statement), file.path, file.replace);
 }
 
 bool eval_backup(sql& engine, const node& statement, dataset&) {
     const file_clause file(statement);
+    if (!file.is_named()) return false;
     std::optional<statement_locks> reading;
     reading.emplace(engine.database, statement, access::all);
     return *reading && !sql::ending &&
@@ -46,7 +48,8 @@ bool eval_backup(sql& engine, const node& statement, dataset&) {
 }
 
 bool eval_exec(sql& engine, const node& statement, dataset&) {
-    return engine.exec_from_path(file_clause(statement).path);
+    const file_clause file(statement);
+    return file.is_named() && engine.exec_from_path(file.path);
 }
 
 }  // namespace vor::db::sql

@@ -2,12 +2,14 @@
 // result set in place.
 
 #include <algorithm>
+#include <optional>
 
 #include "db/key_table.h"
 #include "db/sql/evaluators.h"
 #include "db/sql/expr.h"
 #include "db/sql/literals.h"
 #include "db/sql/top_rows.h"
+#include "util/refuse.h"
 
 namespace vor::db::sql {
 
@@ -21,8 +23,8 @@ namespace {
 bool columns_of(const dataset& set, const node& list, adt::vector<u64>& out) {
     for (const node& part : children(list)) {
         if (part.type != r_field_name) continue;
-        out.push_back(column_of(set, part));
-        if (out[out.size - 1] == dataset::npos) return false;
+        out.push_back(0);
+        if (!find_column(set, part, out[out.size - 1])) return false;
     }
     return true;
 }
@@ -48,15 +50,15 @@ bool eval_project(const node& project, dataset& set) {
 
 bool eval_rename(const node& rename, dataset& set) {
     const node& from = *child(rename, r_field_name);
-    const u64 column = column_of(set, from);
-    if (column == dataset::npos) return false;
+    u64 column;
+    if (!find_column(set, from, column)) return false;
     set.names[column] = fot_name(next(from, r_field_name));
     return true;
 }
 
 bool eval_agn_expr(const node& assignment, dataset& set) {
-    const u64 column = column_of(set, *child(assignment, r_field_name));
-    if (column == dataset::npos) return false;
+    u64 column;
+    if (!find_column(set, *child(assignment, r_field_name), column)) return false;
     if (set.empty()) return true;
     col values;
     const row_source rows{.set = &set, .to = set.rows()};
@@ -83,7 +85,9 @@ bool eval_group(const node& group, dataset& set) {
     for (u64 g = 0; g < ends.size; ++g) {
         const row_source rows{.set = &set, .from = g ? ends[g - 1] : 0, .to = ends[g]};
         col total;
-        if (!eval_expr(expr, rows, total) || total.rows() != 1) return false;
+        if (!eval_expr(expr, rows, total)) return false;
+        if (total.rows() != 1)
+            return util::refuse("group needs one value for each group, as sum(a) is.\n");
         dataset::row& line = out.row_at(g);
         line.id = total.ids[0];
         for (u64 k = 0; k < keys.size; ++k) line.values[k] = set.row_at(rows.from).values[keys[k]];
@@ -136,6 +140,11 @@ verdict test(const node& condition, const dataset& set, u64 row, const u64* othe
     return is_true(result.val_at(0)) ? verdict::yes : verdict::no;
 }
 
+bool eval_quietly(const node& condition, const row_source& rows, col& out) {
+    const util::muted quiet;
+    return eval_expr(condition, rows, out);
+}
+
 // A block of rows at once, which takes a quarter of the time, or where that doesn't work row by
 // row.
 bool eval_inner(const node& condition, dataset& set) {
@@ -146,7 +155,7 @@ bool eval_inner(const node& condition, dataset& set) {
         const u64 from = row, to = std::min(from + block_rows, set.rows());
         const row_source block{.set = &set, .from = from, .to = to, .each = true};
         col results;
-        const bool done = in_blocks && eval_expr(condition, block, results);
+        const bool done = in_blocks && eval_quietly(condition, block, results);
         for (; row < to; ++row) {
             const verdict v = !done                                 ? test(condition, set, row)
                               : is_true(results.val_at(row - from)) ? verdict::yes
@@ -225,9 +234,14 @@ bool eval_exists_expr(disk::db& database, const node& filter, dataset& set) {
     const node& select = *child(filter, r_select);
     kept_rows kept(set);
     dataset found;
+    std::optional<util::muted> told;  // why it fails, which is the same for all rows
     for (u64 row = 0; row < set.rows(); ++row) {
         const row_scope scope{set, row};
-        if (eval_select(database, select, found, &scope) && !found.empty() == wanted) kept.add(row);
+        if (!eval_select(database, select, found, &scope)) {
+            if (!told) told.emplace();
+        } else if (!found.empty() == wanted) {
+            kept.add(row);
+        }
     }
     return kept.apply();
 }

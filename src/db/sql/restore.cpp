@@ -74,7 +74,10 @@ bool make_beside(disk::db& database, const work_on& make, const work_on& take) {
         done = fresh.is_open() && make(fresh);
         if (done) {
             const std::unique_lock alone(sql::tmt);
+            const u64 said = util::lines_said();
             done = take(fresh);
+            if (!done && said == util::lines_said())
+                util::refuse("the new tables can't be put in place.\n");
         }
     }
     disk::remove_tree(beside);

@@ -1,6 +1,5 @@
 // Scripts: statements one after the other, each closed by ";".
 
-#include <cstdio>
 #include <cstring>
 #include <mutex>
 #include <shared_mutex>
@@ -10,6 +9,7 @@
 #include "db/sql/literals.h"
 #include "db/sql/sql.h"
 #include "util/read_file.h"
+#include "util/refuse.h"
 
 namespace vor::db::sql {
 
@@ -48,9 +48,8 @@ struct sql::script_part {
 
 namespace {
 
-void report(const char* what, u64 position, const xstring_view& text) {
-    std::printf("%s at position: %d\n        ->%.*s\n", what, int(position), int(text.length),
-                text.data);
+bool report(const char* what, u64 position, const xstring_view& text) {
+    return util::refuse("%s at position: %d\n        ->%.*s\n", what, int(position), text);
 }
 
 xstring_view line_at(const char* at, const char* end) {
@@ -68,6 +67,7 @@ bool sql::insert_first_rows(script_part& now, const char* end) {
     const node* name = now.filled();
     if (!name || u64(end - start) < many_rows) return false;
     const xstring_view written = name->text();
+    const util::muted quiet;  // what is refused will be told when the rows go in one by one
     return guarded([&] {
         const std::shared_lock columns_stay(tmt);
         tab* const table = database.tab_of(fot_name(*name));
@@ -92,7 +92,8 @@ bool sql::insert_first_rows(script_part& now, const char* end) {
 // statement without a ";" of its own runs only when another one, or nothing, follows it.
 bool sql::exec_from_str(const xstring_view& script) {
     static thread_local u32 nested = 0;
-    if (script.length == 0 || nested == max_nested_scripts) return false;
+    if (script.length == 0) return util::refuse("the script is empty.\n");
+    if (nested == max_nested_scripts) return util::refuse("too many scripts run each other.\n");
     struct level {
         level() { ++nested; }
         ~level() { --nested; }
@@ -105,6 +106,7 @@ bool sql::exec_from_str(const xstring_view& script) {
     script_part* next = &parts[1];
     now->parse(script.data, end);
     const char* one_by_one = script.data;  // up to here
+    u64 refused = 0;
     while (now->start != end) {
         if (now->start >= one_by_one) {
             const char* const start = now->start;
@@ -121,22 +123,23 @@ bool sql::exec_from_str(const xstring_view& script) {
                 if (next->failure > failure) failure = next->failure;
             }
         }
-        if (broken) {
-            report("syntax error", u64(failure - script.data), line_at(now->start, end));
-            return false;
-        }
+        if (broken)
+            return report("syntax error", u64(failure - script.data), line_at(now->start, end));
         if (!execute(*now->tree, set)) {
             report("exec failed", u64(now->start - script.data), now->tree->text());
             if (in_script == after_failure::stop || ending) return false;
+            ++refused;
         }
         std::swap(now, next);
     }
+    if (refused) util::refuse("statements of the script that failed: %lu\n", refused);
     return true;
 }
 
 bool sql::exec_from_path(const xstring& path) {
     xstring text;
-    return util::read_text_file(path, text) && exec_from_str(text);
+    if (!util::read_text_file(path, text)) return util::refuse("open file '%.*s' failed\n", path);
+    return exec_from_str(text);
 }
 
 }  // namespace vor::db::sql

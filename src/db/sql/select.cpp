@@ -46,7 +46,8 @@ void assemble(adt::vector<col>& columns, dataset& out) {
 
 bool select_exprs(const node& exprs, const row_source& rows, dataset& out) {
     if (exprs.first()->type == r_all_expr)
-        return rows.table && rows.table->select_all_from_id(*rows.ids, out);
+        return rows.table ? rows.table->select_all_from_id(*rows.ids, out)
+                          : util::refuse("'*' needs a table.\n");
     for (const node& part : children(exprs))
         if (part.type == r_expr) out.names.push_back(name_of_expr(part));
 
@@ -81,7 +82,8 @@ bool eval_select_one(disk::db& database, const node& select_one, dataset& out,
                      const row_scope* outer) {
     out.clear();
     const node* from = child(select_one, r_table_name);
-    const tab* table = from ? database.tab_of(fot_name(*from)) : nullptr;
+    const tab* table = from ? table_of(database, select_one) : nullptr;
+    if (from && !table) return false;
     id_list ids;
     const row_source rows{.table = table, .ids = &ids, .scope = outer};
     const node& exprs = *child(select_one, r_exprs);
@@ -105,16 +107,16 @@ bool eval_expand_h(disk::db& database, const node& join, dataset& out, const row
     if (!eval_select_one(database, select_one, other, outer)) return false;
 
     const node& key = *child(join, r_field_name);
-    const u64 mine = column_of(out, key);
-    const u64 theirs = column_of(other, next(key, r_field_name));
-    if (mine == dataset::npos || theirs == dataset::npos) return false;
-    return out.join_h(mine, theirs, other);
+    u64 mine, theirs;
+    if (!find_column(out, key, mine) || !find_column(other, next(key, r_field_name), theirs))
+        return false;
+    return out.join_h(mine, theirs, other) || util::refuse("a text that is no date or time.\n");
 }
 
 bool eval_expand_v(disk::db& database, const node& join, dataset& out, const row_scope* outer) {
     dataset other;
-    return eval_select_one(database, *child(join, r_select_one), other, outer) &&
-           out.join_v(std::move(other));
+    if (!eval_select_one(database, *child(join, r_select_one), other, outer)) return false;
+    return out.join_v(std::move(other)) || util::refuse("union of rows with different types.\n");
 }
 
 // Without an into or without rows there is nothing to make.
@@ -122,11 +124,11 @@ bool store_as_table(disk::db& database, const node& select_one, const dataset& r
                     std::unique_ptr<tab>& made) {
     const node* into = child(select_one, r_into_expr);
     if (!into) return true;
-    if (rows.cols() == 0) return false;
+    if (rows.cols() == 0) return util::refuse("a table needs a column.\n");
     if (rows.empty()) return true;
     const xstring name = fot_name(*child(*into, r_table_name));
     if (database.is_exists_tab(name)) return util::refuse("table named %.*s exists!\n", name);
-    made = database.make_tab(name);
+    made = new_table(database, name);
     if (!made) return false;
     for (u64 c = 0; c < rows.cols(); ++c) {
         const xstring column = stored_name(rows.names[c]);
@@ -139,7 +141,7 @@ bool store_as_table(disk::db& database, const node& select_one, const dataset& r
 // The file has the names that an import looks for; the answer keeps its own.
 bool eval_export(const node& clause, dataset& set) {
     const file_clause file(clause);
-    if (file.path.length == 0) return false;
+    if (!file.is_named()) return false;
     disk::name_list shown = set.names;
     for (xstring& name : set.names) name = stored_name(name);
     const bool done = file.hex ? set.export_csvs(file.path, file.separator, file.replace, false)

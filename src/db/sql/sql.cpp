@@ -10,7 +10,10 @@
 #include "db/sql/guarded.h"
 #include "db/sql/statement_locks.h"
 #include "db/sql/statements.h"
+#include "db/sql/syntax_error.h"
+#include "disk_adt/node_store.h"
 #include "util/process.h"
+#include "util/refuse.h"
 
 namespace vor::db::sql {
 
@@ -50,11 +53,13 @@ bool sql::execute(const xstring_view& text, dataset& out) {
         syntax_tree nodes = std::exchange(memory, {});
         const node* tree =
             algorithm::cfg_parser::eval(sql_grammar(), text.data, text.length, nodes);
-        if (!tree) {
-            std::printf("parse error at position: %d\n",
-                        eval_err.pos ? int(eval_err.pos - text.data) : 0);
+        const bool is_whole = tree && tree->length == text.length;
+        if (!is_whole) {
+            const char* at = eval_err.pos ? eval_err.pos : text.data;
+            util::refuse("parse error at position: %d%.*s\n", int(at - text.data),
+                         explain_syntax(text, at));
         }
-        const bool done = tree && tree->length == text.length && execute(*tree, out);
+        const bool done = is_whole && execute(*tree, out);
         if (nodes.capacity() < many_nodes) memory = std::move(nodes);
         return done;
     });
@@ -65,10 +70,17 @@ bool sql::execute(const node& tree, dataset& out) {
         const node& statement = statement_in(tree);
         const access needs = access_of(statement);
         out.clear();
-        if (needs == access::refused) return false;
+        if (needs == access::refused)
+            return util::refuse(statement.type == r_literal
+                                    ? "grant and deny are not supported.\n"
+                                    : "only the first part of a select can make a table.\n");
         if (needs == access::none) return evaluate(*this, statement, out);
         const auto start = std::chrono::steady_clock::now();
+        const u64 said = util::lines_said(), damage = disk_adt::node_store::damage_met();
         const bool done = guarded([&] { return run(statement, needs, out); });
+        // The file was named when it was met for the first time.
+        if (!done && said == util::lines_said() && damage != disk_adt::node_store::damage_met())
+            util::refuse("a damaged file keeps rows from being found.\n");
         if (std::chrono::steady_clock::now() - start > long_time) util::trim_memory();
         tidy_up(database);
         return done;
@@ -80,7 +92,8 @@ bool sql::run(const node& statement, access needs, dataset& out) {
     std::unique_ptr<disk::large_change> change;
     for (const bool may_wait : {true, false}) {
         statement_locks locks(database, statement, needs);
-        if (!locks || ending) return false;
+        if (!locks) return false;
+        if (ending) return util::refuse("the process ends.\n");
         later = may_wait ? &change : nullptr;
         {
             commit_unit unit(database);

@@ -4,6 +4,7 @@
 #include "db/disk/tab.h"
 #include "db/sql/literals.h"
 #include "db/sql/sql.h"
+#include "util/refuse.h"
 
 namespace vor::db::sql {
 
@@ -11,19 +12,20 @@ namespace {
 
 // False when the part names a table that doesn't exist. Expressions name none, and a large insert
 // has many.
-bool find_tables(const disk::db& database, const node& part, table_list& out) {
+bool find_tables(const disk::db& database, const node& part, table_list& out, xstring& missing) {
     if (part.type == r_constant_expr || part.type == r_expr || part.type == r_igs) return true;
     if (part.type == r_into_expr) return true;
     bool complete = true;
     for (const node& inner : children(part)) {
         if (inner.leaf()) continue;
         if (inner.type != r_table_name) {
-            complete &= find_tables(database, inner, out);
+            complete &= find_tables(database, inner, out, missing);
             continue;
         }
         const xstring name = fot_name(inner);
         if (!database.is_exists_tab(name)) {
             complete &= part.type == r_create;
+            missing = name;
             continue;
         }
         out.insert_or_assign(name) |= part.type == r_insert || part.type == r_update ||
@@ -56,9 +58,14 @@ statement_locks::statement_locks(disk::db& database, const node& statement, acce
     // Tables may appear until joining is locked, which comes last: then this begins again.
     for (u64 locked = ~u64{0};;) {
         table_list tables;
-        const bool complete = needs == access::all ? all_tables(database, tables)
-                                                   : find_tables(database, statement, tables);
-        if (!complete && needs == access::make) return;
+        xstring missing;
+        const bool complete = needs == access::all
+                                  ? all_tables(database, tables)
+                                  : find_tables(database, statement, tables, missing);
+        if (!complete && needs == access::make) {
+            util::refuse("not exists table named %.*s\n", missing);
+            return;
+        }
         if (tables.count != locked) lock(database, tables);
         if (complete || tables.count == locked) break;
         locked = tables.count;

@@ -31,7 +31,7 @@ class statement_locks {
 public:
     statement_locks(disk::db& database, const node& statement, access needs);
 
-    // False: the statement makes a table from one that doesn't exist.
+    // False, with a line about it: the statement makes a table from one that doesn't exist.
     explicit operator bool() const { return good; }
 
     // Only the first one stays.

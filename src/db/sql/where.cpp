@@ -132,28 +132,36 @@ private:
     // nothing, so it fails the condition.
     bool add_operands(const node& part, operands& out) {
         if (part.type == r_constant_expr) {
-            out.push_back(eval_constant_expr(part, &table, outer));
-            return !out[out.size - 1].is_null();
+            val value;
+            if (!eval_constant_expr(part, &table, outer, value)) return false;
+            return add_operand(std::move(value), out);
         }
         if (part.type != r_select) return true;
         dataset found;
-        if (!eval_select(database, part, found, outer) || found.cols() == 0) return false;
-        for (dataset::row& line : found.lines) {
-            if (line.values[0].is_null()) return false;
-            out.push_back(std::move(line.values[0]));
-        }
+        if (!eval_select(database, part, found, outer)) return false;
+        for (dataset::row& line : found.lines)
+            if (!add_operand(std::move(line.values[0]), out)) return false;
         return true;
+    }
+
+    static bool add_operand(val value, operands& out) {
+        if (value.is_null()) return util::refuse("nothing compares with NULL.\n");
+        out.push_back(std::move(value));
+        return true;
+    }
+
+    static bool refuse_nothing(const column& c) {
+        return util::refuse("nothing to compare the field named %.*s with.\n", c.name);
     }
 
     // False when one of them can't be compared with the column.
     static bool prepare(const column& c, operands& values) {
         for (val& v : values) {
-            if (c.type.is_integer()) {
-                if (!v.info().is_numeric()) return false;
-            } else {
-                v = val::val_x2val(v, c.type);
-                if (v.is_null()) return false;
-            }
+            const val read = c.type.is_integer() ? v : val::val_x2val(v, c.type);
+            if (read.is_null() || (c.type.is_integer() && !v.info().is_numeric()))
+                return util::refuse("the field named %.*s doesn't compare with %.*s\n", c.name,
+                                    val::shown_str(v));
+            v = read;
         }
         std::sort(values.begin(), values.end(), precedes);
         const auto same = [](const val& a, const val& b) { return !precedes(a, b); };
@@ -220,7 +228,7 @@ private:
             if (q == quantifier::none) q = quantifier_of(part);
             if (!add_operands(part, values)) return false;
         }
-        if (values.size == 0) return q == quantifier::any;  // of nothing none can fit
+        if (values.size == 0) return q == quantifier::any || refuse_nothing(c);
         if (!prepare(c, values)) return false;
 
         const node& sign = *relation.first();
@@ -248,7 +256,7 @@ private:
         for (const node& part : children(list))
             if (!add_operands(part, values)) return false;
         const bool negated = has_literal(list, "not");
-        if (values.size == 0) return !negated;
+        if (values.size == 0) return !negated || refuse_nothing(c);
         if (!prepare(c, values)) return false;
         id_list found;
         find_each(c, values, found);
@@ -292,7 +300,7 @@ private:
             if (!add_operands(part, at->values)) return false;
         }
         for (side* s : {&left, &right})
-            if (s->values.size == 0 || !prepare(c, s->values)) return false;
+            if (s->values.size == 0 ? !refuse_nothing(c) : !prepare(c, s->values)) return false;
 
         const bool rising = *left.sign->start == '<';
         const side& lower = rising ? left : right;

@@ -42,7 +42,8 @@ TEST(atom_exec, takes_everything_back_when_its_last_statement_fails) {
         std::string block = "atom_exec ";
         for (int i = 0; i < 6; ++i) block += change() + "; ";
         const std::string before = e.tables() + last_ids(e);
-        if (e.run(block + "insert into t (k, v, s) values (1, 1, 1 / 0); commit") == "refused")
+        if (e.run(block + "insert into t (k, v, s) values (1, 1, 1 / 0); commit") ==
+            "refused \"the field named s takes no NULL.\"")
             ++undone;
         ASSERT_EQ(e.tables() + last_ids(e), before) << block;
         e.run(change());

@@ -168,13 +168,14 @@ TEST(backup, that_fails_half_way_changes_nothing) {
         const char* answer;
     } cases[] = {
         {{good, {"75_1", "create table u (a i8()); insert into u (a) values (1), (1);"}},
-         "refused \"exec failed at position: 25\""
+         "refused \"the field named a of u has 1 already.\" \"exec failed at position: 25\""
          " \"        ->insert into u (a) values (1), (1);\""
          " \"exec create from table 'u' failed.\""},
         {{good, {"75_1", "nonsense"}},
          "refused \"syntax error at position: 0\" \"        ->nonsense\""
          " \"exec create from table 'u' failed.\""},
-        {{good, {"75_1", ""}}, "refused \"exec create from table 'u' failed.\""},
+        {{good, {"75_1", ""}},
+         "refused \"the script is empty.\" \"exec create from table 'u' failed.\""},
         {{good, {"75", ""}}, "refused \"tar file not include valid table files.\""},
         {{good, {"7x_1", ""}}, "refused \"tar file not include valid table's name.\""},
     };

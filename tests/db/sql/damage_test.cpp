@@ -25,8 +25,9 @@ TEST(damage, fails_the_statement_that_meets_it) {
     testing::internal::CaptureStdout();
     e.open();
     EXPECT_EQ(testing::internal::GetCapturedStdout(), "qdb/t/k.ix: damaged.\n");
-    EXPECT_EQ(e.run("select v from t where k < 9"), "refused");
-    EXPECT_EQ(e.run("delete from t where k < 9"), "refused");
+    const char* const refused = "refused \"a damaged file keeps rows from being found.\"";
+    EXPECT_EQ(e.run("select v from t where k < 9"), refused);
+    EXPECT_EQ(e.run("delete from t where k < 9"), refused);
     EXPECT_EQ(e.run("select k from t where v > 3"), "k: 4; 5; 6");
     EXPECT_EQ(e.run("rows_of t"), "rows: 7");
 
@@ -45,8 +46,9 @@ TEST(damage, keeps_new_columns_out_when_not_every_row_is_found) {
     testing::internal::CaptureStdout();
     e.open();
     testing::internal::GetCapturedStdout();
-    EXPECT_EQ(e.run("alter table t add z u8(true)"), "refused");
-    EXPECT_EQ(e.run("alter table t modify k i64(true)"), "refused");
+    const char* const refused = "refused \"a damaged file keeps rows from being found.\"";
+    EXPECT_EQ(e.run("alter table t add z u8(true)"), refused);
+    EXPECT_EQ(e.run("alter table t modify k i64(true)"), refused);
     EXPECT_EQ(e.run("fields_of t"), "name|type|allow repeat: k|i32|Yes");
     EXPECT_EQ(e.run("truncate table t"), "ok");  // gives the rows up and goes on
     EXPECT_EQ(e.run("insert into t (k) values (1)"), "ok");

@@ -76,6 +76,7 @@ public:
         const std::string printed =
             printed_by([&] { done = runner->execute(text(statement), set); });
         std::string out = done ? show_result(set) : "refused";
+        EXPECT_TRUE(done || !printed.empty()) << "no reason: " << statement;
         for (size_t from = 0; from < printed.size();) {
             const size_t to = std::min(printed.find('\n', from), printed.size());
             out += " \"" + printed.substr(from, to - from) + '"';

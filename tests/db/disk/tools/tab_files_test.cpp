@@ -62,6 +62,7 @@ TEST_F(tab_files, writes_csv) {
 
 TEST_F(tab_files, imports_csv_texts) {
     const std::string old = before, one_row = "\nrows imported before line 3: 1\nrefused";
+    const std::string repeated = "the field named n of two has 1 already.\n";
     const struct {
         const char* text;
         std::string told;
@@ -69,7 +70,7 @@ TEST_F(tab_files, imports_csv_texts) {
     } cases[] = {
         {"", "done", old},
         {"s;n\n\nb;4\nc;5", "done", old + " 4:4,b 5:5,c"},
-        {"n;s\n4;b\n1;c\n6;d", "import csv(str) failed at the 2 line: 1..." + one_row,
+        {"n;s\n4;b\n1;c\n6;d", repeated + "import csv(str) failed at the 2 line: 1..." + one_row,
          old + " 4:4,b"},
         {"n;s\n4;b\n5\n6;d", "there is invalid data in line: 2" + one_row, old + " 4:4,b"},
     };
@@ -80,7 +81,7 @@ TEST_F(tab_files, imports_csv_texts) {
         EXPECT_TRUE(two->undo_insert(two->rows() - 2));
     }
     EXPECT_EQ(told([&] { return two->import_csvs_from_str("n,s\n4,62\n1,63", ","); }),
-              "import csvs(str) failed at the 2 line: 1..." + one_row);
+              repeated + "import csvs(str) failed at the 2 line: 1..." + one_row);
     EXPECT_EQ(show(*two), old + " 4:4,b");
 }
 
@@ -93,10 +94,10 @@ TEST_F(tab_files, loads_value_files) {
         std::string told;
         const char* left;
     } cases[] = {
-        {"n", {n}, "refused", before.data()},
+        {"n", {n}, "the field named s is missing.\nrefused", before.data()},
         {"n s", {n}, "refused", before.data()},
-        {"n x", {n, s}, "refused", before.data()},
-        {"n n", {n, n}, "refused", before.data()},
+        {"n x", {n, s}, "not exists field named x\nrefused", before.data()},
+        {"n n", {n, n}, "the field named n is there twice.\nrefused", before.data()},
         {"s n", {s, dir / "none"}, "the column named n insert failed.\nrefused", before.data()},
         {"s n",
          {s, file<i32>("twice", {5, 6, 5})},

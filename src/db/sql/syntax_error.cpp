@@ -1,0 +1,129 @@
+#include "db/sql/syntax_error.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "algorithm/str.h"
+#include "db/sql/rules.h"
+
+namespace vor::db::sql {
+
+using adt::string::xstring;
+using adt::string::xstring_view;
+using algorithm::cfg_parser::expectation;
+
+namespace {
+
+constexpr u64 most_expected = 12;
+constexpr u64 longest_quote = 24;
+
+// What users know the rules by. An empty word: not worth a mention.
+constexpr struct {
+    rule type;
+    xstring_view word;
+} words[] = {
+    {r_ddl, "select, insert, update, delete"},
+    {r_dml, "another statement"},
+    {r_dcl, ""},
+    {r_table_name, "a table's name"},
+    {r_field_name, "a column's name"},
+    {r_field, "a column's name"},
+    {r_field_opt, "a column's name"},
+    {r_agn_expr, "a column's name"},
+    {r_user_name, "a user's name"},
+    {r_expr, "an expression"},
+    {r_unary_expr, "an expression"},
+    {r_shift_expr, "an expression"},
+    {r_constant_expr, "a value"},
+    {r_constant, "a value"},
+    {r_string, "a text in double quotes"},
+    {r_uint_dec, "a number"},
+    {r_bool, "true or false"},
+    {r_data_type_opt, "a type such as i32() or string16()"},
+    {r_where_cond, "a condition"},
+    {r_where_pri_expr, "a condition"},
+    {r_filter, "first, last, inner or another filter"},
+};
+
+const xstring_view* word_of(u16 type) {
+    for (const auto& row : words)
+        if (row.type == type) return &row.word;
+    return nullptr;
+}
+
+bool is_word(char c) {
+    return algorithm::str::is_alphet(c) || algorithm::str::is_digit(c) || c == '_';
+}
+
+// The word at a place, or the signs up to the next blank or word.
+xstring_view standing_at(const char* at, const char* end) {
+    const bool word = at != end && is_word(*at);
+    const char* to =
+        std::find_if(at, end, [=](char c) { return u8(c) <= ' ' || is_word(c) != word; });
+    u64 length = std::min(u64(to - at), longest_quote);
+    while (length < u64(to - at) && length && (u8(at[length]) & 0xC0) == 0x80) --length;
+    return {at, length};
+}
+
+// What people write who come from elsewhere, and what stands in its place here.
+constexpr struct {
+    xstring_view found, expected, hint;
+} habits[] = {
+    {"=", "==", "equality is =="},
+    {"<>", "!=", "unequal is !="},
+    {"and", "&&", "and is &&"},
+    {"or", "||", "or is ||"},
+    {"limit", "order", "limit 10 is first 10"},
+    {"limit", "group", "limit 10 is first 10"},
+};
+
+xstring hint(const xstring_view& text, const char* at, const xstring_view& found,
+             const adt::vector<xstring_view>& expected) {
+    const auto expects = [&](const xstring_view& word) {
+        return std::find(expected.begin(), expected.end(), word) != expected.end();
+    };
+    for (const auto& habit : habits)
+        if (found == habit.found && expects(habit.expected)) return xstring(habit.hint);
+    const char* before = at;
+    while (before != text.data && before[-1] == ' ') --before;
+    if (before != text.data && before[-1] == ';') return "only one statement at a time";
+    if (at != text.data && at[-1] == '\'') return "texts stand in double quotes";
+    if (at != text.data && *found.data == '(' && is_word(at[-1]) && !expects("("))
+        return "no function has this name (all are lower case)";
+    xstring lower(found);
+    for (u64 i = 0; i < lower.length; ++i) lower.data[i] = algorithm::str::to_lower(lower.data[i]);
+    const bool is_keyword = at == text.data || expects(lower);
+    return is_keyword && !(found == lower) ? "keywords are lower case" : "";
+}
+
+}  // namespace
+
+xstring explain_syntax(const xstring_view& text, const char* at) {
+    const char* const end = text.data + text.length;
+    // Of a wrong word the first letters may have been right.
+    while (at != text.data && at != end && is_word(*at) && is_word(at[-1])) --at;
+    const xstring_view found = standing_at(at, end);
+
+    adt::vector<xstring_view> expected;
+    for (const expectation& e : expected_at(sql_grammar(), text.data, text.length, at,
+                                            [](u16 type) { return word_of(type) != nullptr; })) {
+        const xstring_view word = e.type == r_literal ? e.text : *word_of(e.type);
+        if (word.length && !(word == "\\") &&
+            std::find(expected.begin(), expected.end(), word) == expected.end())
+            expected.push_back(word);
+    }
+
+    xstring out = found.length ? ", at \"" + xstring(found) + '"' : xstring(", at the end");
+    const xstring advice = hint(text, at, found, expected);
+    if (advice.length) return out.append(": ").append(advice);
+    const u64 shown = std::min(expected.size, most_expected);
+    for (u64 i = 0; i < shown; ++i) {
+        out.append(i == 0 ? ": expected " : i + 1 == expected.size ? " or " : ", ");
+        const bool is_sign = !is_word(expected[i].data[0]);
+        out.append(is_sign ? "'" + xstring(expected[i]) + "'" : xstring(expected[i]));
+    }
+    if (shown < expected.size) out.append(" ...");
+    return out;
+}
+
+}  // namespace vor::db::sql
