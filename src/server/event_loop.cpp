@@ -243,7 +243,9 @@ void event_loop::accept() {
     socklen_t length = sizeof address;
     int number = ::accept4(sid.number, reinterpret_cast<sockaddr*>(&address), &length,
                            SOCK_NONBLOCK | SOCK_CLOEXEC);
-    if (number >= static_cast<int>(sockets) && dispatcher.end_stranger()) {
+    const bool is_full = number < 0 ? errno == EMFILE : number >= static_cast<int>(sockets);
+    if (is_full && dispatcher.end_stranger()) {
+        if (number < 0) return;  // the next event finds room
         const int high = number;
         number = ::fcntl(high, F_DUPFD_CLOEXEC, 0);
         ::close(high);

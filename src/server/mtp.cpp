@@ -69,9 +69,9 @@ slot& mtp::add_slot(std::unique_ptr<slot> s) {
     return *(slots[s->peer.sid] = std::move(s));
 }
 
-void mtp::connect(slot& s, const xstring& ip) {
+void mtp::connect(slot& s, xstring ip) {
     while (!take(s)) std::this_thread::yield();  // for an event of the connection before this one
-    s.peer.ip = ip;
+    s.peer.ip.swap(ip);
     s.peer.since = clock::now();
     s.peer.open = true;
     epoll_event none = {};

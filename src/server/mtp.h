@@ -79,7 +79,7 @@ public:
     slot& add_slot(std::unique_ptr<slot> s);  // its sid is below max_slots
 
     // Somebody is at that socket now.
-    void connect(slot& s, const xstring& ip);
+    void connect(slot& s, xstring ip);
 
     // Handles what has happened on a socket: now, or when the thread that has its slot is done.
     void cp(u32 sid);
