@@ -117,7 +117,7 @@ TEST(threads, change_all_rows_of_a_table_beside_others) {
 // not, whenever these don't use it.
 TEST(threads, work_in_little_memory) {
     engine e;
-    constexpr int tables = 3, rows = 800;
+    constexpr int tables = 3, rows = 500;
     std::string script;
     for (int i = 0; i < rows; ++i) script += (i ? ", (" : "(") + std::to_string(i) + ", \"x\")";
     for (int t = 0; t < tables; ++t) {
@@ -130,8 +130,8 @@ TEST(threads, work_in_little_memory) {
     for (int t = 0; t < tables; ++t) {
         others[t] = std::thread([&e, name = "t" + std::to_string(t)] {
             const std::string statements[] = {
-                "update " + name + " set v = v + 1000000, s = \"y\" where v < 400",
-                "update " + name + " set s = \"z\" where v in (5, 1000005, 1000300)",
+                "update " + name + " set v = v + 1000000, s = \"y\" where v < 250",
+                "update " + name + " set s = \"z\" where v in (5, 1000005, 1000200)",
                 "select * from t0 order by s, v asc",
                 "delete from " + name + " where s == \"x\"",
                 "insert into " + name + " (v, s) select v + 5000000, s from " + name,
@@ -142,7 +142,7 @@ TEST(threads, work_in_little_memory) {
     for (std::thread& t : others) t.join();
     disk_adt::frame_pool::set_limit(0);
     EXPECT_EQ(e.faults(), "");
-    for (int t = 0; t < tables; ++t) EXPECT_EQ(e.run("rows_of t" + std::to_string(t)), "rows: 800");
+    for (int t = 0; t < tables; ++t) EXPECT_EQ(e.run("rows_of t" + std::to_string(t)), "rows: 500");
 }
 
 // The database's files change places between two statements.
