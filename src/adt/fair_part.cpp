@@ -5,17 +5,13 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
-#include <atomic>
 #include <new>
 
 namespace vor::adt {
 
 namespace {
 
-constexpr u64 parts = 32;
-
-std::atomic<u64> at_work = 0;
-thread_local bool has_part = false;
+thread_local bool is_sharing = false;
 
 // What the kernel counts against the limit for data.
 u64 data_of_process() {
@@ -31,24 +27,24 @@ u64 data_of_process() {
 
 fair_part::fair_part() {
     held = asked = 0;
-    has_part = true;
-    ++at_work;
+    is_sharing = true;
 }
 
 fair_part::~fair_part() {
-    has_part = false;
-    --at_work;
+    is_sharing = false;
 }
 
 void fair_part::look(u64 bytes) {
     asked = 0;
     rlimit most;
-    if (!has_part || getrlimit(RLIMIT_DATA, &most) != 0 || most.rlim_cur == RLIM_INFINITY) return;
-    const u64 part = most.rlim_cur / parts;
-    if (static_cast<i64>(held) <= static_cast<i64>(part)) return;
-    const u64 needed = data_of_process() + bytes + part * (at_work + 1);
+    if (!is_sharing || getrlimit(RLIMIT_DATA, &most) != 0 || most.rlim_cur == RLIM_INFINITY) return;
+    const auto is_fair = [&](u64 used) {
+        const i64 left = static_cast<i64>(most.rlim_cur - used - bytes);
+        return left >= static_cast<i64>(most.rlim_cur / 8) || static_cast<i64>(held) <= left / 4;
+    };
+    const u64 used = data_of_process();
     // The heap keeps what was given back. Counting that takes longer.
-    if (needed <= most.rlim_cur || needed - mallinfo2().fordblks <= most.rlim_cur) return;
+    if (is_fair(used) || is_fair(used - mallinfo2().fordblks)) return;
     held -= bytes;
     throw std::bad_alloc();
 }

@@ -1,6 +1,7 @@
 // Memory that several threads work in side by side. When it is used up, the system refuses whoever
-// asks next, mostly a neighbour of the one that took it. So threads that hold more than a part of
-// it are refused earlier: they must leave such a part to each that is at work, and to one more.
+// asks next, mostly a neighbour of the one that took it. So when less than an eighth is left,
+// threads are refused that hold more than a quarter of what is left: the less there is, the less
+// one may hold, and small requests always find some.
 //
 //   const fair_part mine;      // while this thread works on one request
 //
@@ -19,8 +20,8 @@ public:
     fair_part(const fair_part&) = delete;
     fair_part& operator=(const fair_part&) = delete;
 
-    // Whoever allocates says so before. Out of memory is the standard exception, and only in a
-    // thread that has a part.
+    // Whoever allocates says so before. Out of memory is the standard exception, here only in a
+    // thread that has its part.
     static void take(u64 bytes) {
         held += bytes;
         if ((asked += bytes) >= between_looks) look(bytes);

@@ -10,9 +10,9 @@ namespace vor::util {
 // opened, perhaps one of the database, would get its number and the program's messages.
 void open_standard_streams();
 
-// Bytes of data that this process may have: three quarters of what the machine, its control groups
-// and a limit that it was started with leave it. A third is for the frames of the record stores
-// (disk_adt/frame_pool.h), the rest for statements and their results.
+// Bytes of data that this process may have: three quarters of what the machine and its control
+// groups leave it, at most the limit that it was started with. A third is for the frames of the
+// record stores (disk_adt/frame_pool.h), the rest for statements and their results.
 u64 usable_memory();
 
 // Makes that the limit, before there are other threads: a statement that wants more fails, where
