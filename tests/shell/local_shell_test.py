@@ -128,6 +128,7 @@ class LocalShellTest(unittest.TestCase):
             everything + f' union ({everything})' * 7,
             'update t set name = "other", id = id + 100000',
             'select name, id into copy from t',
+            'backup path = "all.gz"',
             'select * from t group max(id) as newest by name',
             'delete from t where id > 120000',
         )
@@ -141,8 +142,8 @@ class LocalShellTest(unittest.TestCase):
         self.assertEqual(len(refused), 1, refused)
         self.assertIn('statement failed: std::bad_alloc', refused[0])
         self.assertIn('| other | 199999 |', answers)
-        self.assertEqual(answers.count('\n| 100007 |'), 4)
-        self.assertIn('| 8  ', self.run_session('select count(n) from log'))
+        self.assertEqual(answers.count('\n| 100007 |'), 5)
+        self.assertIn('| 9  ', self.run_session('select count(n) from log'))
 
     def test_signals(self):
         for number, status, words in ((signal.SIGINT, 0, 'ctrl-c exit!'),

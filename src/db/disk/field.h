@@ -355,6 +355,7 @@ u64 field<T>::select_by_id_continous(const row_order& wanted, sink put) const {
         }
         put(pick.at, row.value);
     }
+    store().ease();  // many short reads in a row must not fill the memory
     return present;
 }
 

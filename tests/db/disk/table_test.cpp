@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "db/disk/tables.h"
+#include "disk_adt/frame_pool.h"
 #include "temp_dir.h"
 
 namespace vor::db::disk {
@@ -304,6 +305,33 @@ TEST_F(table_test, truncates_at_once) {
     EXPECT_TRUE(insert(*table, "1 x"));
     EXPECT_EQ(show(*table), "1:1,x");
     EXPECT_EQ(faults(*table), "");
+}
+
+// A backup reads a few rows at a time, as often as it takes.
+TEST_F(table_test, short_reads_give_memory_back) {
+    tab* table = make_table(*base, "t", "a string256 b i32");
+    name_list names;
+    table->fields_name(names);
+    tab::row_target to;
+    ASSERT_TRUE(table->resolve(names, to));
+    adt::vector<val> cells;
+    for (i32 i = 0; i < 1000; ++i) {
+        cells.push_back(val::fs_from_str("x"));
+        cells.push_back(val(i));
+    }
+    ASSERT_EQ(table->insert_rows(to, cells), 1000);
+    ASSERT_TRUE(base->flush_journal());
+
+    disk_adt::frame_pool::set_limit(10);
+    for (u64 id = 1; id <= 1000; id += 50) {
+        id_list ids;
+        for (u64 i = 0; i < 50; ++i) ids.push_back(id + i);
+        dataset rows;
+        ASSERT_TRUE(table->select_all_from_id(ids, rows));
+        EXPECT_EQ(rows.at(49, 1), val(static_cast<i32>(id + 48)));
+        EXPECT_FALSE(disk_adt::frame_pool::is_full()) << id;
+    }
+    disk_adt::frame_pool::set_limit(0);
 }
 
 }  // namespace
