@@ -17,7 +17,7 @@ need() {  # need PACKAGE...: installs the Debian packages that are missing
         as_root=(sudo)
     fi
     "${as_root[@]}" apt-get update -qq
-    "${as_root[@]}" env DEBIAN_FRONTEND=noninteractive \
+    "${as_root[@]}" env DEBIAN_FRONTEND=noninteractive DEBCONF_NOWARNINGS=yes \
         apt-get install -y -qq --no-install-recommends "${missing[@]}" >/dev/null
 }
 
