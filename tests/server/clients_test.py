@@ -98,6 +98,8 @@ class ClientsTest(ServerTest):
         client.run('insert into t (n) select seq(30000) as n')
         heavy = self.client()
         heavy.send(text('select hash_passwd(x2str64(n)) as h from t'))
+        waiting = self.client()
+        waiting.send(text('truncate table t'))  # has to be alone
         for i in range(3):
             self.assertEqual(client.numbers('select n from t where n == 7'), [7])
             self.assertEqual(client.run(f'insert into u (n) values ({i})'), DONE)
