@@ -31,7 +31,7 @@ bool tab::install(adt::vector<content>& contents, u64 last_id) {
 }
 
 bool tab::truncate() {
-    if (!is_open()) return false;
+    if (!can_be_used()) return false;
     adt::vector<content> empty;
     for (auto at = columns.begin(); at; at = columns.next(at)) {
         tab_fd& column = *at->value.second;

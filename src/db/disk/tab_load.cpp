@@ -94,7 +94,7 @@ u64 tab::build_all(const adt::vector<content>& contents) {
 }
 
 bool tab::load_columns(const xstring& path, const xstring& separator, bool hex, bool big) {
-    if (!is_open()) return false;
+    if (!can_be_used()) return false;
     if (columns.count == 0) return util::check_csv_or_csvs(path, separator);
 
     const std::lock_guard one_at_a_time(building);
