@@ -115,7 +115,7 @@ bool tab::add_built(const xstring& column, const column_def& def, column_builder
 // The new column is whole before the old one is touched. From then on the undo record holds the old
 // type, and the old files wait beside: a kill brings both back.
 bool tab::alter_fd(const xstring& column, val_info type, const fd_opt& opt) {
-    if (!is_open() || !column_at(column) || type.index() == no_column_type) return false;
+    if (!can_be_used() || !column_at(column) || type.index() == no_column_type) return false;
     if (!settle()) return false;
     const xstring path = path_of_column(column);
     column_files::remove_aside(path);
@@ -145,7 +145,7 @@ bool tab::alter_fd(const xstring& column, val_info type, const fd_opt& opt) {
 }
 
 bool tab::rename_fd(const xstring& from, const xstring& to) {
-    if (!is_open() || !column_at(from) || is_exists_field(to) || !usable_column_name(to) ||
+    if (!can_be_used() || !column_at(from) || is_exists_field(to) || !usable_column_name(to) ||
         !is_free(to))
         return false;
     if (!settle()) return false;
