@@ -38,7 +38,7 @@ public:
     }
 
     // End of the match, or null. A failure leaves nodes behind: who goes on after one cuts them.
-    const char* match(const item& i, const char* at) {
+    [[gnu::always_inline]] const char* match(const item& i, const char* at) {
         if (!i.nullable && !begins(i, at)) return fail(at, i);
         return run(i, at);
     }
@@ -57,9 +57,12 @@ private:
         return nullptr;
     }
     const char* fail(const char* at, const item& i) {
-        if (at == watched) failed->push_back(&i);
+        if (at == watched) [[unlikely]]
+            note(i);
         return fail(at);
     }
+    // Apart, so that match stays small enough to be a part of its callers.
+    [[gnu::noinline, gnu::cold]] void note(const item& i) { failed->push_back(&i); }
 
     const char* run(const item& i, const char* at);
 
