@@ -28,6 +28,7 @@ constexpr int killed = 9;
 std::atomic<u64> changes_left = 0;  // until death; 0: this process may live
 std::atomic<u64> writes_left = 0;   // until the disk is full, that write included; 0: it never is
 std::atomic<bool> disk_is_full = false;
+std::atomic<u64> syncs_left = 0;     // until one fails, that one included; 0: none does
 std::atomic<u64> requests_left = 0;  // until there is no memory, that request included
 std::atomic<bool> memory_is_gone = false;
 std::recursive_mutex one_at_a_time;  // what changes files
@@ -104,6 +105,16 @@ disk_full_at::~disk_full_at() {
 }
 bool disk_full_at::was_reached() const {
     return disk_is_full;
+}
+
+sync_fails_at::sync_fails_at(u64 n) {
+    syncs_left = n;
+}
+sync_fails_at::~sync_fails_at() {
+    syncs_left = 0;
+}
+bool sync_fails_at::was_reached() const {
+    return !syncs_left;
 }
 
 no_memory_at::no_memory_at(u64 n) {
@@ -188,13 +199,12 @@ int __wrap_unlinkat(int dir, const char* name, int flags) {
 // Nothing has to reach this machine's device.
 int __wrap_fdatasync(int fd) {
     const std::lock_guard hold(one_at_a_time);
+    if (syncs_left && --syncs_left == 0) return errno = EIO, -1;
     history::synced(fd);
     return 0;
 }
 int __wrap_fsync(int fd) {
-    const std::lock_guard hold(one_at_a_time);
-    history::synced(fd);
-    return 0;
+    return __wrap_fdatasync(fd);
 }
 
 // operator new

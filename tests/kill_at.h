@@ -39,6 +39,14 @@ struct disk_full_at {
     bool was_reached() const;
 };
 
+// As long as it lives, the n-th sync fails, as on a broken device. Later ones don't: the kernel has
+// forgotten what it couldn't write.
+struct sync_fails_at {
+    explicit sync_fails_at(u64 n);
+    ~sync_fails_at();
+    bool was_reached() const;
+};
+
 // As long as it lives, the n-th request for memory and all later ones fail.
 struct no_memory_at {
     explicit no_memory_at(u64 n);

@@ -12,12 +12,16 @@
 #include "disk_adt/undo_log.h"
 #include "util/progress.h"
 #include "util/settings.h"
+#include "util/side_by_side.h"
 
 namespace vor::disk_adt {
 
 using adt::string::xstring;
 
 namespace {
+
+constexpr u64 send_at_once = 4ul << 20;
+constexpr u64 synced_at_once = 16;  // files
 
 bool report(const xstring& path, const char* what) {
     printf("%.*s: %s.\n", static_cast<int>(path.length), path.data, what);
@@ -107,7 +111,7 @@ private:
 
 bool journal::commit(node_store* const* group, u64 count) {
     const std::lock_guard hold(lock);
-    bool ok = true;
+    bool ok = !distrusted || report(path, "a file could not be synced, open the database anew");
     for (u64 i = 0; i < count; ++i) ok = ok && !group[i]->has_failed();
     ok = ok && write_unit(group, count);
     for (u64 i = 0; i < count; ++i) ok ? group[i]->settle() : group[i]->drop();
@@ -146,6 +150,11 @@ bool journal::write_unit(node_store* const* group, u64 count) {
     }
     for (rec_store* s : changed) {
         if (!s->number) s->number = ++named;
+    }
+    // The next flush finds most of it on the device.
+    if (end - sent > send_at_once) {
+        file.send(sent);
+        sent = end;
     }
     return true;
 }
@@ -284,10 +293,10 @@ bool journal::begin_anew() {
     const u64 no_key = 0;
     // Synced, or new units could stand on the device among old ones that still count.
     if (file.length() > begin && !(file.write(begin, &no_key, sizeof no_key) && file.sync()))
-        return report_errno(path);
+        return distrust(path);
     std::random_device random;
     key = static_cast<u64>(random()) << 32 | random() | 1;
-    synced = end = begin;
+    synced = end = sent = begin;
     named = 0;
     for (node_store* s : stores) s->records.number = s->slots_left.number = 0;
     return true;
@@ -296,7 +305,7 @@ bool journal::begin_anew() {
 bool journal::flush() {
     if (end == begin) return true;
     const std::lock_guard hold(lock);
-    if (stuck || !sync()) return false;
+    if (stuck || distrusted || !sync()) return false;
     const u64 mark[] = {key, 0, key};
     if (file.write(end, mark, sizeof mark)) end += sizeof mark;
     synced = end.load();
@@ -304,18 +313,35 @@ bool journal::flush() {
         if (!s->records.flush() || !s->slots_left.flush()) return false;
     }
     if (frame_pool::is_full()) sweep(nullptr);
-    for (node_store* s : stores) {
-        if (!s->records.sync() || !s->slots_left.sync()) return false;
+    return sync_stores() && begin_anew();
+}
+
+// Side by side: each waits for the file system's next commit.
+bool journal::sync_stores() {
+    adt::vector<rec_store*> written;
+    for (node_store* store : stores) {
+        for (rec_store* s : {&store->records, &store->slots_left})
+            if (!s->is_on_device()) written.push_back(s);
     }
-    return begin_anew();
+    for (const rec_store* s : written) s->send();
+    std::atomic<bool> ok = true;
+    util::side_by_side(written.size, synced_at_once, [&](u64 i) {
+        if (!written[i]->sync()) ok = false;
+    });
+    return ok;
 }
 
 bool journal::sync() {
     const u64 now = end;
     if (synced >= now) return true;
-    if (!file.sync()) return report_errno(path);
+    if (!file.sync()) return distrust(path);
     synced = now;
     return true;
+}
+
+bool journal::distrust(const xstring& of) {
+    distrusted = true;
+    return report_errno(of);
 }
 
 // ---- Memory
@@ -358,7 +384,7 @@ bool journal::close() {
     const bool ok = flush() && (file.length() <= begin || file.resize(begin));
     file.close();
     end = begin;
-    stuck = false;
+    stuck = distrusted = false;
     return ok;
 }
 

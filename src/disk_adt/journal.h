@@ -16,7 +16,8 @@
 // A run of length 0 ends its section. The name stands only in the first section of a file, relative
 // to the journal's directory. The key is a random number, new whenever the journal begins anew: old
 // units behind the end have another one, and a unit that was not written to its end lacks the
-// right sum. Runs hold whole records, so repeating units that the files hold already does no harm.
+// right sum. Runs hold what the bytes are, so repeating units that the files hold already does no
+// harm.
 //
 // A unit is not synced when its operation ends, so a power cut can cost the last ones. But the
 // record files never run ahead of the device: the journal is synced before they get what it holds,
@@ -81,6 +82,11 @@ public:
     // All finished operations are on the device. Takes no lock.
     [[nodiscard]] bool sync();
 
+    // That file could not be synced. Nobody can tell what of it is on the device, and a second try
+    // would succeed without writing it: from now on nothing is committed or flushed, until the next
+    // open() repeats all. Prints errno. Always false.
+    bool distrust(const adt::string::xstring& file);
+
     // Flushes and cuts the file back to its owner's part. All stores must have been closed.
     [[nodiscard]] bool close();
 
@@ -94,6 +100,7 @@ private:
     bool write_section(writer& unit, rec_store& store, u32 number);
     bool redo();
     bool redo_section(reader& section, adt::vector<target>& files);
+    bool sync_stores();
     bool begin_anew();
     bool admits(const adt::string::xstring& file) const;  // a store's
     void sweep(const node_store* at_work);
@@ -106,9 +113,11 @@ private:
     rec_file file;
     std::atomic<u64> end = begin;  // where the next unit goes
     std::atomic<u64> synced = begin;
+    u64 sent = begin;  // on the way to the device
     u64 key = 0;
     u32 named = 0;       // files that got a number since the journal began anew
     bool stuck = false;  // holds changes of a store that closed without writing them
+    std::atomic<bool> distrusted = false;
     adt::vector<node_store*> stores;
     u64 hand = 0;            // of the clock: the store that it has come to
     adt::vector<u8> buffer;  // of the unit that is being written

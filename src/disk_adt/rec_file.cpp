@@ -103,8 +103,8 @@ bool rec_file::sync() const {
     return ::fdatasync(fd) == 0;
 }
 
-void rec_file::send() const {
-    (void)::sync_file_range(fd, 0, 0, SYNC_FILE_RANGE_WRITE);
+void rec_file::send(u64 from) const {
+    (void)::sync_file_range(fd, static_cast<off_t>(from), 0, SYNC_FILE_RANGE_WRITE);
 }
 
 bool rec_file::lock() {

@@ -47,7 +47,8 @@ public:
     u64 length() const;  // 0 when it can't be told
 
     [[nodiscard]] bool sync() const;  // content and length are on the device
-    void send() const;                // on their way there
+    // What stands from there on is on its way to the device; nobody waits for it.
+    void send(u64 from = 0) const;
 
     // False: somebody else has locked the file. The lock ends when the file is closed.
     [[nodiscard]] bool lock();

@@ -287,12 +287,12 @@ bool rec_store::each_change(const taker& take) {
         for (u64 at = log_start; at < log.length(); at += entry_len()) {
             const u8* entry = entries.data + at;
             const bool is_record = get_field<u16>(entry, undo_log::length_at);
-            if (is_record && !take_one(position_in(entry), take)) return false;
+            if (is_record && !take_difference(entry, take)) return false;
             if (at / entry_len() % pause == 0 && frame_pool::is_full()) trim();
         }
     }
     for (u64 at = 0; at < old.size(); at += entry_len()) {
-        if (!take_one(position_in(old.data() + at), take)) return false;
+        if (!take_difference(old.data() + at, take)) return false;
     }
     for (u64 pos = then.end; pos < now.end;) {
         const u64 block_end = (block_of(pos) + 1) * block_len;
@@ -306,10 +306,19 @@ bool rec_store::each_change(const taker& take) {
     return true;
 }
 
-bool rec_store::take_one(u64 pos, const taker& take) {
+// Most changes of a node are one link or one count, so the journal is three times shorter this way.
+bool rec_store::take_difference(const u8* undo_entry, const taker& take) {
+    const u64 pos = position_in(undo_entry);
     const u8* record = find(pos);
-    if (record) take(pos, record, record_len);
-    return record;
+    if (!record) return false;
+    const u8* was = undo_entry + undo_log::payload_at;
+    const auto same = [&](u64 at) { return get_field<u64>(record, at) == get_field<u64>(was, at); };
+    constexpr u64 step = sizeof(u64);
+    u64 from = 0, to = record_len;
+    while (from + step <= to && same(from)) from += step;
+    while (from + step <= to && same(to - step)) to -= step;
+    if (from < to) take(pos + from, record + from, to - from);
+    return true;
 }
 
 // ---- The file
@@ -326,13 +335,13 @@ bool rec_store::flush() {
     const u64 len = head_len + now.end;
     if (written > len && !file.resize(len)) return report_errno(name);
     written = 0;
-    if (log.length() && (!sync() || !log.clear())) return false;
+    if (log.length() && !(sync() && (log.clear() || units.distrust(name)))) return false;
     log_start = 0;
     return true;
 }
 
 bool rec_store::sync() {
-    if (!is_synced && !file.sync()) return report_errno(name);
+    if (!is_synced && !file.sync()) return units.distrust(name);
     is_synced = true;
     return true;
 }
@@ -341,7 +350,8 @@ bool rec_store::sync() {
 // the device in the journal before, what they overwrite for an unfinished one in the log.
 bool rec_store::write_frames() {
     if (!changed.size) return true;
-    if (!units.sync() || !log_old() || !log.sync()) return false;
+    if (!units.sync() || !log_old()) return false;
+    if (!log.sync()) return units.distrust(name);
     is_synced = false;
     std::sort(changed.begin(), changed.end());
     for (u64 i = 0; i < changed.size;) {

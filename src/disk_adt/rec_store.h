@@ -112,7 +112,9 @@ public:
 
     // Between operations: makes the file what the memory is.
     [[nodiscard]] bool flush();
-    [[nodiscard]] bool sync();  // on the device, too
+    bool is_on_device() const { return is_synced; }
+    void send() const { file.send(); }  // it is on its way there
+    [[nodiscard]] bool sync();          // it is there
 
     u32 number = 0;  // in the journal; 0: it doesn't know the file's name yet
 
@@ -153,7 +155,7 @@ private:
     void keep_old(u64 pos, const u8* record);
     void put_back(const u8* entries, u64 len);
     void put_back_logged();
-    bool take_one(u64 pos, const taker& take);
+    bool take_difference(const u8* undo_entry, const taker& take);
     bool write_frames();
     bool log_old();
     bool has_spilled() const { return log.length() > log_start; }

@@ -144,7 +144,7 @@ bool undo_log::append(u8* entries, u64 n, u64 entry_len) {
 
 bool undo_log::sync() {
     if (synced == len) return true;
-    if (!file.sync()) return report_errno(path);
+    if (!file.sync()) return false;
     synced = len;
     return true;
 }

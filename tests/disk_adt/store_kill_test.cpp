@@ -195,6 +195,29 @@ TEST_P(store_kill, survives_a_full_disk) {
     }
 }
 
+TEST(store_kill, a_failed_sync_ends_all_changes_until_the_next_opening) {
+    for (u64 n = 1, failed = 1; failed; ++n) {
+        SCOPED_TRACE("sync " + std::to_string(n));
+        const temp_dir dir;
+        state before;
+        {
+            database db(dir);
+            ASSERT_TRUE(step(db, 0));
+            before = db.now();
+            {
+                const sync_fails_at sync(n);
+                failed = !db.log.flush();
+                EXPECT_EQ(failed, sync.was_reached());
+            }
+            EXPECT_EQ(step(db, 1), !failed);
+            EXPECT_EQ(db.log.flush(), !failed);
+        }
+        database db(dir);
+        ASSERT_TRUE(db.is_open());
+        EXPECT_EQ(db.now() == before, failed);
+    }
+}
+
 // The unit outgrows the journal's buffer, so it is written in several parts.
 TEST(store_kill, a_long_unit_is_whole_or_absent) {
     constexpr u64 records = 20000;

@@ -3,10 +3,7 @@
 // A CSV file goes in place of a table's content. One pass over the file fills a builder for each
 // column and is the check as well; the live columns are touched only when all of it was good.
 
-#include <atomic>
 #include <cstdio>
-#include <future>
-#include <system_error>
 #include <thread>
 #include <vector>
 
@@ -17,6 +14,7 @@
 #include "util/csv.h"
 #include "util/refuse.h"
 #include "util/settings.h"
+#include "util/side_by_side.h"
 
 namespace vor::db::disk {
 
@@ -77,19 +75,8 @@ bool read_rows(util::csv_rows& records, const adt::vector<loaded>& columns, bool
 
 u64 tab::build_all(const adt::vector<content>& contents) {
     std::vector<char> built(contents.size);
-    std::atomic<u64> taken = 0;
-    const auto work = [&] {
-        for (u64 i; (i = taken++) < contents.size;) built[i] = contents[i].built->build();
-    };
-    const u64 threads = std::min<u64>(contents.size, std::thread::hardware_concurrency());
-    std::vector<std::future<void>> others;
-    try {
-        while (others.size() + 1 < threads) others.push_back(std::async(std::launch::async, work));
-    } catch (const std::system_error&) {
-        // No more threads to be had: those that run do all the work.
-    }
-    work();
-    for (std::future<void>& other : others) other.get();
+    util::side_by_side(contents.size, std::thread::hardware_concurrency(),
+                       [&](u64 i) { built[i] = contents[i].built->build(); });
     return u64(std::find(built.begin(), built.end(), false) - built.begin());
 }
 

@@ -1,0 +1,15 @@
+// The same work on many things, in several threads.
+
+#pragma once
+
+#include <functional>
+
+#include "adt/types.h"
+
+namespace vor::util {
+
+// Calls work(0) to work(count - 1), each once, with as many threads as asked for or fewer. Comes
+// back when all are done.
+void side_by_side(u64 count, u64 threads, const std::function<void(u64)>& work);
+
+}  // namespace vor::util
