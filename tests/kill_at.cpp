@@ -28,6 +28,8 @@ constexpr int killed = 9;
 std::atomic<u64> changes_left = 0;  // until death; 0: this process may live
 std::atomic<u64> writes_left = 0;   // until the disk is full, that write included; 0: it never is
 std::atomic<bool> disk_is_full = false;
+std::atomic<u64> growths_left = 0;  // the same for writes that need room
+std::atomic<bool> can_grow = true;
 std::atomic<u64> syncs_left = 0;     // until one fails, that one included; 0: none does
 std::atomic<u64> requests_left = 0;  // until there is no memory, that request included
 std::atomic<bool> memory_is_gone = false;
@@ -46,10 +48,19 @@ void change() {
     if (dies_here()) die();
 }
 
-bool has_no_room() {
+bool has_room(int fd, u64 end) {
+    struct stat file;
+    return fstat(fd, &file) == 0 && end <= static_cast<u64>(file.st_blocks) * 512;
+}
+
+// For a write that ends there.
+bool has_no_room(int fd, u64 end) {
     if (writes_left && --writes_left == 0) disk_is_full = true;
-    if (disk_is_full) errno = ENOSPC;
-    return disk_is_full;
+    const bool needs_room = (growths_left || !can_grow) && !has_room(fd, end);
+    if (needs_room && growths_left && --growths_left == 0) can_grow = false;
+    const bool full = disk_is_full || (needs_room && !can_grow);
+    if (full) errno = ENOSPC;
+    return full;
 }
 
 bool has_no_memory() {
@@ -107,6 +118,17 @@ bool disk_full_at::was_reached() const {
     return disk_is_full;
 }
 
+no_room_at::no_room_at(u64 n) {
+    growths_left = n;
+}
+no_room_at::~no_room_at() {
+    growths_left = 0;
+    can_grow = true;
+}
+bool no_room_at::was_reached() const {
+    return !can_grow;
+}
+
 sync_fails_at::sync_fails_at(u64 n) {
     syncs_left = n;
 }
@@ -138,6 +160,11 @@ int __wrap_ftruncate(int fd, off_t len) {
     change();
     history::before_cut("/proc/self/fd/" + std::to_string(fd), static_cast<u64>(len));
     return __real_ftruncate(fd, len);
+}
+
+int __real_fallocate(int fd, int mode, off_t from, off_t n);
+int __wrap_fallocate(int fd, int mode, off_t from, off_t n) {
+    return has_no_room(fd, static_cast<u64>(from + n)) ? -1 : __real_fallocate(fd, mode, from, n);
 }
 
 int __real_rename(const char* from, const char* to);
@@ -253,7 +280,7 @@ int __wrap_open(const char* path, int flags, ...) {
 
 ssize_t __real_write(int fd, const void* from, size_t n);
 ssize_t __wrap_write(int fd, const void* from, size_t n) {
-    if (has_no_room()) return -1;
+    if (has_no_room(fd, static_cast<u64>(lseek(fd, 0, SEEK_CUR)) + n)) return -1;
     const std::lock_guard hold(one_at_a_time);
     change();
     history::before_write(fd, static_cast<u64>(lseek(fd, 0, SEEK_CUR)), n);
@@ -266,7 +293,7 @@ ssize_t __wrap_write(int fd, const void* from, size_t n) {
 
 ssize_t __real_pwrite(int fd, const void* from, size_t n, off_t at);
 ssize_t __wrap_pwrite(int fd, const void* from, size_t n, off_t at) {
-    if (has_no_room()) return -1;
+    if (has_no_room(fd, static_cast<u64>(at) + n)) return -1;
     const std::lock_guard hold(one_at_a_time);
     change();
     history::before_write(fd, static_cast<u64>(at), n);
@@ -279,11 +306,11 @@ ssize_t __wrap_pwrite(int fd, const void* from, size_t n, off_t at) {
 
 ssize_t __real_pwritev(int fd, const iovec* parts, int count, off_t at);
 ssize_t __wrap_pwritev(int fd, const iovec* parts, int count, off_t at) {
-    if (has_no_room()) return -1;
-    const std::lock_guard hold(one_at_a_time);
-    change();
     u64 n = 0;
     for (int i = 0; i < count; ++i) n += parts[i].iov_len;
+    if (has_no_room(fd, static_cast<u64>(at) + n)) return -1;
+    const std::lock_guard hold(one_at_a_time);
+    change();
     history::before_write(fd, static_cast<u64>(at), n);
     if (dies_here()) {
         (void)!__real_pwrite(fd, parts->iov_base, parts->iov_len / 2, at);

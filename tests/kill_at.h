@@ -39,6 +39,13 @@ struct disk_full_at {
     bool was_reached() const;
 };
 
+// The same for the n-th write that needs room: what a file has may still be overwritten.
+struct no_room_at {
+    explicit no_room_at(u64 n);
+    ~no_room_at();
+    bool was_reached() const;
+};
+
 // As long as it lives, the n-th sync fails, as on a broken device. Later ones don't: the kernel has
 // forgotten what it couldn't write.
 struct sync_fails_at {

@@ -139,6 +139,9 @@ bool journal::write_unit(node_store* const* group, u64 count) {
     }
     if (!changed.size) return true;
 
+    for (rec_store* s : changed) {
+        if (!s->reserve()) return false;
+    }
     writer unit(*this);
     u32 next = named;
     for (rec_store* s : changed) {
@@ -146,6 +149,7 @@ bool journal::write_unit(node_store* const* group, u64 count) {
     }
     if (!unit.finish()) {
         (void)file.resize(end);  // room for others on a full disk
+        crowded = true;
         return false;
     }
     for (rec_store* s : changed) {
@@ -294,6 +298,9 @@ bool journal::begin_anew() {
     // Synced, or new units could stand on the device among old ones that still count.
     if (file.length() > begin && !(file.write(begin, &no_key, sizeof no_key) && file.sync()))
         return distrust(path);
+    // Its end would be looked through after a kill, and what one long statement took is no
+    // journal's.
+    if (file.length() > limit && !file.resize(limit)) return report_errno(path);
     std::random_device random;
     key = static_cast<u64>(random()) << 32 | random() | 1;
     synced = end = sent = begin;
@@ -303,6 +310,7 @@ bool journal::begin_anew() {
 }
 
 bool journal::flush() {
+    crowded = false;
     if (end == begin) return true;
     const std::lock_guard hold(lock);
     if (stuck || distrusted || !sync()) return false;
@@ -368,7 +376,7 @@ void journal::sweep(const node_store* at_work) {
 }
 
 bool journal::wants_flush() const {
-    return end > (util::write_cache_count ? limit : low_limit);
+    return crowded || end > (util::write_cache_count ? limit : low_limit);
 }
 
 bool journal::must_flush() const {

@@ -75,7 +75,8 @@ public:
     // at any time; at_work is the store that it works on, or null.
     void make_room(node_store* at_work);
 
-    // It is time for a flush, between two statements: the journal is long.
+    // It is time for a flush, between two statements: the journal is long, or found no room to
+    // grow.
     bool wants_flush() const;
     bool must_flush() const;  // it is far too long, or what it holds takes the memory of others
 
@@ -113,7 +114,8 @@ private:
     rec_file file;
     std::atomic<u64> end = begin;  // where the next unit goes
     std::atomic<u64> synced = begin;
-    u64 sent = begin;  // on the way to the device
+    u64 sent = begin;                   // on the way to the device
+    std::atomic<bool> crowded = false;  // the last unit didn't fit on the disk
     u64 key = 0;
     u32 named = 0;       // files that got a number since the journal began anew
     bool stuck = false;  // holds changes of a store that closed without writing them

@@ -68,7 +68,8 @@ void node_store::follow_files(const xstring& data_path, const xstring& free_path
 
 node_store::~node_store() {
     if (close()) return;
-    log.stuck = true;  // it holds what the files lack
+    // It may hold what the files lack.
+    if (records.number || slots_left.number) log.stuck = true;
     let_go();
 }
 

@@ -4,6 +4,7 @@
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/mman.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -97,6 +98,18 @@ bool rec_file::resize(u64 length) {
 u64 rec_file::length() const {
     struct stat about;
     return ::fstat(fd, &about) == 0 ? static_cast<u64>(about.st_size) : 0;
+}
+
+bool rec_file::reserve(u64 from, u64 n) {
+    rlimit longest;
+    if (::getrlimit(RLIMIT_FSIZE, &longest) == 0 && from + n > longest.rlim_cur)
+        return errno = EFBIG, false;
+    int failed;
+    do {
+        failed =
+            ::fallocate(fd, FALLOC_FL_KEEP_SIZE, static_cast<off_t>(from), static_cast<off_t>(n));
+    } while (failed && errno == EINTR);
+    return !failed || errno == EOPNOTSUPP || errno == ENOSYS;
 }
 
 bool rec_file::sync() const {

@@ -46,6 +46,10 @@ public:
 
     u64 length() const;  // 0 when it can't be told
 
+    // The disk keeps room for these bytes, which the file may grow by. The length stays. True, too,
+    // where the file system can't do it.
+    [[nodiscard]] bool reserve(u64 from, u64 n);
+
     [[nodiscard]] bool sync() const;  // content and length are on the device
     // What stands from there on is on its way to the device; nobody waits for it.
     void send(u64 from = 0) const;

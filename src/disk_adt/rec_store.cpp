@@ -78,6 +78,7 @@ bool rec_store::open(bool create) {
         (opened.length() < head_len && !opened.write(0, &fresh_head, head_len)) ||
         opened.read(0, &file_head, head_len) != head_len || !log.create(name))
         return report_errno(name);
+    reserved = file.length();
     // What is left of a record that was cut short will be overwritten by the next one.
     const u64 end = (opened.length() - head_len) / record_len * record_len;
     blocks.resize((end + block_len - 1) / block_len);
@@ -87,6 +88,7 @@ bool rec_store::open(bool create) {
 }
 
 void rec_store::close() {
+    if (is_open() && !changed.size && reserved > file.length()) (void)file.resize(file.length());
     while (resident.size) release(resident.size - 1);
     blocks = adt::vector<block>();
     changed.resize(0);
@@ -323,6 +325,19 @@ bool rec_store::take_difference(const u8* undo_entry, const taker& take) {
 
 // ---- The file
 
+// Ahead, too: the more the larger the file is.
+bool rec_store::reserve() {
+    const u64 len = head_len + now.end;
+    if (len <= reserved) return true;
+    const u64 ahead = std::clamp<u64>(len / 8, 4096, 1ul << 20);
+    for (const u64 to : {len + ahead, len}) {
+        if (!file.reserve(reserved, to - reserved)) continue;
+        reserved = to;
+        return true;
+    }
+    return report_errno(name);
+}
+
 bool rec_store::flush() {
     if (!is_open()) return true;
     if (broken || has_changes() || !write_frames()) return false;
@@ -333,7 +348,10 @@ bool rec_store::flush() {
     }
     // Records of an operation that was taken back may stand behind the end.
     const u64 len = head_len + now.end;
-    if (written > len && !file.resize(len)) return report_errno(name);
+    if (written > len) {
+        if (!file.resize(len)) return report_errno(name);
+        reserved = len;
+    }
     written = 0;
     if (log.length() && !(sync() && (log.clear() || units.distrust(name)))) return false;
     log_start = 0;

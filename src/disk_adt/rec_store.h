@@ -110,6 +110,10 @@ public:
     void begin_walk() { reads = 0; }
     void leave_behind();
 
+    // Before an operation ends: the disk has room for what the file will grow by, so a flush needs
+    // none.
+    [[nodiscard]] bool reserve();
+
     // Between operations: makes the file what the memory is.
     [[nodiscard]] bool flush();
     bool is_on_device() const { return is_synced; }
@@ -174,6 +178,7 @@ private:
     u64 log_start = 0;  // where the operation's entries begin
     u64 file_head = 0;  // as the file has it
     u64 written = 0;    // how far the file was written since the last flush
+    u64 reserved = 0;   // how far the disk has room for it
     bool is_synced = true;
 
     state now;

@@ -137,7 +137,10 @@ bool undo_log::append(u8* entries, u64 n, u64 entry_len) {
         set_field(entries + at, length_at, len | sum_of(entries + at, entry_len) << sum_at_bit);
     }
     if (!file.is_open() && !file.open(path, rec_file::mode::create)) return report_errno(path);
-    if (!file.write(len, entries, n)) return report_errno(path);
+    if (!file.write(len, entries, n)) {
+        report_errno(path);
+        return file.resize(len) && false;  // a part of an entry could pass for one
+    }
     len += n;
     return true;
 }

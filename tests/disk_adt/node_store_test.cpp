@@ -98,6 +98,18 @@ TEST_F(node_store_test, writes_units_byte_for_byte) {
 
 // A unit that is not whole didn't reach the device before a power cut, or its process didn't finish
 // it. It is damaged when the mark of a sync stands behind it.
+TEST_F(node_store_test, the_journal_gives_back_what_one_long_operation_took) {
+    ASSERT_TRUE(open());
+    const string one = record('x');
+    store->begin_op();
+    for (u64 i = 0; i <= journal::limit / rec_len; ++i) store->alloc(one.data());
+    ASSERT_TRUE(store->cancel_log());
+    const string path = dir.path + "/meta.undo.log";
+    EXPECT_GT(std::filesystem::file_size(path), journal::limit);
+    ASSERT_TRUE(log.flush());
+    EXPECT_LE(std::filesystem::file_size(path), journal::limit);
+}
+
 TEST_F(node_store_test, a_journal_damaged_in_the_middle_is_refused) {
     ASSERT_TRUE(open());
     insert('a');

@@ -218,6 +218,21 @@ TEST(store_kill, a_failed_sync_ends_all_changes_until_the_next_opening) {
     }
 }
 
+TEST(store_kill, a_store_without_changes_can_go_when_nothing_can_be_written) {
+    const temp_dir dir;
+    database db(dir);
+    ASSERT_TRUE(step(db, 0));
+    auto other = node_store::open_store(db.log, dir / "t/n.dt", dir / "t/n.us", rec_len);
+    ASSERT_TRUE(other);
+    {
+        const disk_full_at write(1);
+        other.reset();
+        EXPECT_TRUE(write.was_reached());
+    }
+    EXPECT_TRUE(step(db, 1));
+    EXPECT_TRUE(db.log.flush());
+}
+
 // The unit outgrows the journal's buffer, so it is written in several parts.
 TEST(store_kill, a_long_unit_is_whole_or_absent) {
     constexpr u64 records = 20000;

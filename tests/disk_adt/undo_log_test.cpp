@@ -1,7 +1,9 @@
 #include "disk_adt/undo_log.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
+#include <csignal>
 #include <filesystem>
 #include <string>
 
@@ -93,6 +95,29 @@ TEST(undo_log, an_interrupted_recovery_begins_again) {
             EXPECT_FALSE(std::filesystem::exists(backup));
         }
     }
+}
+
+TEST(undo_log, keeps_no_part_of_an_entry_that_did_not_fit) {
+    constexpr u64 payload = 49;
+    const temp_dir dir;
+    undo_log log;
+    ASSERT_TRUE(log.create(dir / "a.dt"));
+    string entries = entry(8, payload, 'a', payload);
+    const u64 len = entries.size();
+    const auto append = [&] {
+        return log.append(reinterpret_cast<u8*>(entries.data()), entries.size(), len);
+    };
+    ASSERT_TRUE(append());
+
+    std::signal(SIGXFSZ, SIG_IGN);
+    rlimit usual;
+    ASSERT_EQ(getrlimit(RLIMIT_FSIZE, &usual), 0);
+    const rlimit small = {len + len / 2, usual.rlim_max};
+    ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &small), 0);
+    const bool fitted = append();
+    ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &usual), 0);
+    EXPECT_FALSE(fitted);
+    EXPECT_EQ(std::filesystem::file_size(dir.path + "/a.dt.undo.log"), len);
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include <sys/stat.h>
 
 #include <cerrno>
+#include <csignal>
 #include <cstdio>
 #include <cstring>
 #include <mutex>
@@ -21,8 +22,10 @@ namespace vor::db::disk {
 
 namespace {
 
-// Every column keeps several files open.
-void raise_file_limit() {
+// Every column keeps several files open. A file that has grown to its limit is a failed write, not
+// the end of the process.
+void prepare_for_files() {
+    std::signal(SIGXFSZ, SIG_IGN);
     rlimit files;
     if (::getrlimit(RLIMIT_NOFILE, &files) != 0 || files.rlim_cur == files.rlim_max) return;
     files.rlim_cur = files.rlim_max;
@@ -66,7 +69,7 @@ struct tables_of_dir final : catalogue::owner {
 
 db::db(const xstring& path) : dir(path), log(std::make_unique<disk_adt::journal>()) {
     const std::unique_lock hold(lock);
-    raise_file_limit();
+    prepare_for_files();
     if (!open()) return;
     remove_tree(workshop());
     open_tables();

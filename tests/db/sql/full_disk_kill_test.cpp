@@ -1,0 +1,86 @@
+// A full disk refuses statements; the next ones work as soon as there is room.
+
+#include <sys/resource.h>
+
+#include "engine.h"
+#include "kill_at.h"
+
+namespace vor::db::sql {
+namespace {
+
+// 2000 rows more, or none.
+bool fill(engine& e, int& rows) {
+    std::string statement = "insert into t (a) values (" + std::to_string(rows) + ")";
+    for (int i = 1; i < 2000; ++i) statement += ", (" + std::to_string(rows + i) + ")";
+    if (e.run(statement) != "ok") return false;
+    rows += 2000;
+    return true;
+}
+
+// The first word says it; why, and in which file, stands in quotes behind it.
+std::string answer(engine& e, const std::string& statement) {
+    const std::string all = e.run(statement);
+    return all.substr(0, all.find(' '));
+}
+
+// Rows that the files don't hold yet have their room already.
+TEST(full_disk, lets_tables_be_dropped_and_the_database_opened) {
+    engine e;
+    for (const char* s :
+         {"create table t (a i32())", "create table u (a i32())", "insert into u (a) values (1)"})
+        ASSERT_EQ(e.run(s), "ok");
+    int rows = 0;
+    ASSERT_TRUE(fill(e, rows));
+    {
+        const no_room_at write(1);
+        while (fill(e, rows)) {
+        }
+        EXPECT_EQ(answer(e, "drop table u"), "ok");
+        e.reopen();
+        EXPECT_EQ(e.run("rows_of t"), "rows: " + std::to_string(rows));
+        EXPECT_EQ(e.faults(), "");
+    }
+    EXPECT_TRUE(fill(e, rows));
+    EXPECT_EQ(answer(e, "create table u (a i32())"), "ok");
+}
+
+TEST(full_disk, refuses_a_new_table_and_nothing_after_it) {
+    engine e;
+    ASSERT_EQ(e.run("create table t (a i32())"), "ok");
+    ASSERT_EQ(e.run("insert into t (a) values (1)"), "ok");
+    bool full = true;
+    for (u64 n = 1; full; ++n) {
+        SCOPED_TRACE("full at write " + std::to_string(n));
+        {
+            const no_room_at write(n);
+            const bool made = answer(e, "create table n (x i32(), y i8())") == "ok";
+            full = write.was_reached();
+            EXPECT_TRUE(made || full);
+            EXPECT_EQ(answer(e, "drop table n"), made ? "ok" : "refused");
+        }
+        for (const char* s : {"insert into t (a) values (2)", "create table n (x i32())",
+                              "alter table t add b i8(true)", "alter table t drop b",
+                              "truncate table t", "insert into t (a) values (1)", "drop table n"})
+            ASSERT_EQ(e.run(s), "ok") << s;
+    }
+}
+
+// Somebody may have limited how long files get.
+TEST(full_disk, a_file_at_its_limit_is_a_failed_write) {
+    kill_at(~u64{0}, [] {
+        engine e;
+        ASSERT_EQ(e.run("create table t (a i32())"), "ok");
+        const rlimit longest = {2 << 20, 2 << 20};
+        ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &longest), 0);
+        int rows = 0;
+        // The journal is the first that can't grow, and makes room for itself.
+        while (fill(e, rows) || fill(e, rows)) {
+        }
+        EXPECT_GT(rows, 30000);
+        EXPECT_EQ(e.run("rows_of t"), "rows: " + std::to_string(rows));
+        EXPECT_EQ(e.faults(), "");
+    });
+}
+
+}  // namespace
+}  // namespace vor::db::sql
