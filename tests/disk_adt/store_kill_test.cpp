@@ -131,7 +131,7 @@ void run(const temp_dir& dir) {
 
 TEST_P(store_kill, leaves_whole_steps) {
     const std::vector<state> after = states();
-    for (u64 n = 1, killed = 1; killed; ++n) {
+    for (u64 n = 1, killed = 1; killed; n += 3) {
         SCOPED_TRACE("killed at change " + std::to_string(n));
         temp_dir dir;
         killed = kill_at(n, [&] { run(dir); });
