@@ -140,7 +140,9 @@ bool journal::write_unit(node_store* const* group, u64 count) {
     if (!changed.size) return true;
 
     for (rec_store* s : changed) {
-        if (!s->reserve()) return false;
+        if (s->reserve()) continue;
+        crowded = true;
+        return false;
     }
     writer unit(*this);
     u32 next = named;
@@ -298,9 +300,10 @@ bool journal::begin_anew() {
     // Synced, or new units could stand on the device among old ones that still count.
     if (file.length() > begin && !(file.write(begin, &no_key, sizeof no_key) && file.sync()))
         return distrust(path);
-    // Its end would be looked through after a kill, and what one long statement took is no
-    // journal's.
-    if (file.length() > limit && !file.resize(limit)) return report_errno(path);
+    // The next opening would look through all that one long statement took. On a full disk others
+    // need the rest as well.
+    const u64 most = crowded.exchange(false) ? begin : limit;
+    if (file.length() > most) (void)file.resize(most);
     std::random_device random;
     key = static_cast<u64>(random()) << 32 | random() | 1;
     synced = end = sent = begin;
@@ -310,8 +313,7 @@ bool journal::begin_anew() {
 }
 
 bool journal::flush() {
-    crowded = false;
-    if (end == begin) return true;
+    if (end == begin && !crowded) return true;
     const std::lock_guard hold(lock);
     if (stuck || distrusted || !sync()) return false;
     const u64 mark[] = {key, 0, key};

@@ -115,7 +115,7 @@ private:
     std::atomic<u64> end = begin;  // where the next unit goes
     std::atomic<u64> synced = begin;
     u64 sent = begin;                   // on the way to the device
-    std::atomic<bool> crowded = false;  // the last unit didn't fit on the disk
+    std::atomic<bool> crowded = false;  // there was no room for a unit or for what it changes
     u64 key = 0;
     u32 named = 0;       // files that got a number since the journal began anew
     bool stuck = false;  // holds changes of a store that closed without writing them

@@ -35,6 +35,7 @@ TEST(full_disk, lets_tables_be_dropped_and_the_database_opened) {
         const no_room_at write(1);
         while (fill(e, rows)) {
         }
+        EXPECT_EQ(std::filesystem::file_size("qdb/meta.undo.log"), 293);  // room for others
         EXPECT_EQ(answer(e, "drop table u"), "ok");
         e.reopen();
         EXPECT_EQ(e.run("rows_of t"), "rows: " + std::to_string(rows));
