@@ -295,14 +295,11 @@ bool journal::redo_section(reader& section, adt::vector<target>& files) {
 
 // ---- Beginning anew
 
-bool journal::begin_anew() {
+bool journal::begin_anew(u64 most) {
     const u64 no_key = 0;
     // Synced, or new units could stand on the device among old ones that still count.
     if (file.length() > begin && !(file.write(begin, &no_key, sizeof no_key) && file.sync()))
         return distrust(path);
-    // The next opening would look through all that one long statement took. On a full disk others
-    // need the rest as well.
-    const u64 most = crowded.exchange(false) ? begin : limit;
     if (file.length() > most) (void)file.resize(most);
     std::random_device random;
     key = static_cast<u64>(random()) << 32 | random() | 1;
@@ -313,7 +310,8 @@ bool journal::begin_anew() {
 }
 
 bool journal::flush() {
-    if (end == begin && !crowded) return true;
+    const bool is_full = crowded.exchange(false);
+    if (end == begin && !is_full) return true;
     const std::lock_guard hold(lock);
     if (stuck || distrusted || !sync()) return false;
     const u64 mark[] = {key, 0, key};
@@ -323,7 +321,9 @@ bool journal::flush() {
         if (!s->records.flush() || !s->slots_left.flush()) return false;
     }
     if (frame_pool::is_full()) sweep(nullptr);
-    return sync_stores() && begin_anew();
+    // The next opening would look through all that one long statement took. On a full disk others
+    // need the rest as well.
+    return sync_stores() && begin_anew(is_full ? begin : limit);
 }
 
 // Side by side: each waits for the file system's next commit.

@@ -102,7 +102,7 @@ private:
     bool redo();
     bool redo_section(reader& section, adt::vector<target>& files);
     bool sync_stores();
-    bool begin_anew();
+    bool begin_anew(u64 most = limit);                    // bytes that the file keeps
     bool admits(const adt::string::xstring& file) const;  // a store's
     void sweep(const node_store* at_work);
     void enter(node_store* store);

@@ -9,6 +9,7 @@
 
 #include "db/disk/column_files.h"
 #include "disk_adt/record_field.h"
+#include "util/refuse.h"
 
 namespace vor::db::disk {
 
@@ -123,12 +124,17 @@ u64 catalogue::free_slot(u64 wanted) const {
     return free < slot_count ? free : none;
 }
 
+bool catalogue::refuse_file(const char* file) const {
+    return util::report_errno(path_of(dir, file));
+}
+
 bool catalogue::write(u64 index, const xstring_view& name, const u8* details) {
     u8 bytes[name_length + column_details];
     put_name(name, bytes);
     const u64 n = written_length(details, detail_length);
     if (n) std::memcpy(bytes + name_length, details, n);
-    if (!meta.write(index * (name_length + detail_length), bytes, name_length + n)) return false;
+    if (!meta.write(index * (name_length + detail_length), bytes, name_length + n))
+        return refuse_file(meta_file);
 
     u64 at = 0;
     while (at < slots.size && slots[at].index < index) ++at;
@@ -144,8 +150,9 @@ bool catalogue::write(u64 index, const xstring_view& name, const u8* details) {
 bool catalogue::rename(u64 index, const xstring_view& name) {
     u8 bytes[name_length];
     put_name(name, bytes);
-    if (!meta.write(index * (name_length + detail_length), bytes, name_length)) return false;
-    if (name.length && !meta.sync()) return false;  // before the files follow
+    if (!meta.write(index * (name_length + detail_length), bytes, name_length) ||
+        (name.length && !meta.sync()))  // before the files follow
+        return refuse_file(meta_file);
     for (slot& s : slots) {
         if (s.index == index) s.name = get_name(bytes);
     }
@@ -247,8 +254,14 @@ catalogue::change::change(catalogue& c, op code, const xstring_view& name, bool 
         before = c.find(name);
         index = before ? before->index : none;
     }
-    if (index == none || (lasts && !c.sync_new(code, name))) return;
-    if (c.arm(code, index, before) && (!lasts || c.log.sync())) slot = index;
+    if (index == none) return;
+    if (lasts && !c.sync_new(code, name)) {
+        util::report_errno(c.dir);
+    } else if (!c.arm(code, index, before) || (lasts && !c.log.sync())) {
+        c.refuse_file(log_file);
+    } else {
+        slot = index;
+    }
 }
 
 catalogue::change::~change() {

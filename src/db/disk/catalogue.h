@@ -119,6 +119,7 @@ private:
     bool put_right(const u8* record, owner& files);
     bool arm(op code, u64 index, const slot* before);
     bool disarm();
+    bool refuse_file(const char* file) const;  // for what errno says
     bool sync_new(op code, const xstring_view& name) const;
     u64 free_slot(u64 wanted) const;
 
