@@ -201,12 +201,12 @@ bool sync_files(const xstring& dir, const char* end) {
 
 bool is_unfinished(const xstring& path) {
     struct stat there;
-    return ::lstat(path.data, &there) == 0 && S_ISDIR(there.st_mode) && there.st_mode & unfinished;
+    return ::stat(path.data, &there) == 0 && S_ISDIR(there.st_mode) && there.st_mode & unfinished;
 }
 
 void mark_unfinished(const xstring& path, bool on) {
     struct stat there;
-    if (on == is_unfinished(path) || ::lstat(path.data, &there) != 0) return;
+    if (on == is_unfinished(path) || ::stat(path.data, &there) != 0) return;
     (void)::chmod(path.data, (there.st_mode & 07777) ^ unfinished);
 }
 

@@ -100,8 +100,10 @@ bool db::open() {
         if (found.size)
             std::printf("%s/meta is made anew from the tables' directories.\n", dir.data);
     }
-    if (!keep_others_out() || !finish_exchange() || !log->open(path_of(dir, "meta.undo.log")))
-        return false;
+    if (!keep_others_out() || !finish_exchange()) return false;
+    if (!log->open(path_of(dir, "meta.undo.log")))
+        return util::refuse(
+            "the database '%.*s' is not open: its last statements can't be repeated.\n", dir);
     tables_of_dir files(dir);
     if (!fresh && !slots->open(files)) return refuse_to_open(slots->failure());
     meta = std::move(slots);
