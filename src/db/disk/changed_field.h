@@ -23,8 +23,10 @@ public:
           fresh(util::external_sort_count, column + ".ix.new"),
           slots(column, old) {}
 
-    // False, too, when a unique column refuses a value or a tree isn't whole.
+    // False, too, when a unique column refuses a value or a tree isn't whole, and for new values in
+    // a direct-mapped index.
     bool write() {
+        if (change.values && !old.by_value().tree()) return false;
         const u64 damage_before = disk_adt::node_store::damage_met();
         return write_rows() && write_index() && disk_adt::node_store::damage_met() == damage_before;
     }
@@ -63,7 +65,7 @@ private:
 
     bool write_index() {
         const disk_adt::tree_core* const tree = old.by_value().tree();
-        if (!tree) return !change.values && slots.build();
+        if (!tree) return slots.build();
 
         disk_adt::balanced_writer to(column + ".ix.new", column + ".iu.new", rows_left,
                                      disk_adt::layout_of<entry>(false));
