@@ -40,7 +40,7 @@ void fair_part::look(u64 bytes) {
     if (!is_sharing || getrlimit(RLIMIT_DATA, &most) != 0 || most.rlim_cur == RLIM_INFINITY) return;
     const auto is_fair = [&](u64 used) {
         const i64 left = static_cast<i64>(most.rlim_cur - used - bytes);
-        return left >= static_cast<i64>(most.rlim_cur / 8) || static_cast<i64>(held) <= left / 4;
+        return left >= static_cast<i64>(most.rlim_cur / 8) || static_cast<i64>(held) <= left / 2;
     };
     const u64 used = data_of_process();
     // The heap keeps what was given back. Counting that takes longer.

@@ -1,6 +1,6 @@
 // Memory that several threads work in side by side. When it is used up, the system refuses whoever
 // asks next, mostly a neighbour of the one that took it. So when less than an eighth is left,
-// threads are refused that hold more than a quarter of what is left: the less there is, the less
+// threads are refused that hold more than half of what is left: the less there is, the less
 // one may hold, and small requests always find some.
 //
 //   const fair_part mine;      // while this thread works on one request
