@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <functional>
 #include <random>
 #include <shared_mutex>
 
@@ -326,18 +327,23 @@ bool journal::flush() {
     return sync_stores() && begin_anew(is_full ? begin : limit);
 }
 
-// Side by side: each waits for the file system's next commit.
+// Side by side: each waits for the file system's next commit. Asks for no memory that it can't do
+// without, since closing a store comes here.
 bool journal::sync_stores() {
-    adt::vector<rec_store*> written;
-    for (node_store* store : stores) {
-        for (rec_store* s : {&store->records, &store->slots_left})
-            if (!s->is_on_device()) written.push_back(s);
+    const auto file_at = [this](u64 i) -> rec_store& {
+        return i % 2 ? stores[i / 2]->slots_left : stores[i / 2]->records;
+    };
+    u64 waiting = 0;
+    for (u64 i = 0; i < 2 * stores.size; ++i) {
+        if (file_at(i).is_on_device()) continue;
+        file_at(i).send();
+        ++waiting;
     }
-    for (const rec_store* s : written) s->send();
     std::atomic<bool> ok = true;
-    util::side_by_side(written.size, synced_at_once, [&](u64 i) {
-        if (!written[i]->sync()) ok = false;
-    });
+    const auto sync = [&](u64 i) {
+        if (!file_at(i).sync()) ok = false;
+    };
+    util::side_by_side(2 * stores.size, std::min(waiting, synced_at_once), std::ref(sync));
     return ok;
 }
 

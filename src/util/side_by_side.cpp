@@ -2,8 +2,8 @@
 
 #include <algorithm>
 #include <atomic>
+#include <exception>
 #include <future>
-#include <system_error>
 #include <vector>
 
 namespace vor::util {
@@ -17,8 +17,8 @@ void side_by_side(u64 count, u64 threads, const std::function<void(u64)>& work) 
     try {
         while (others.size() + 1 < std::min(count, threads))
             others.push_back(std::async(std::launch::async, take));
-    } catch (const std::system_error&) {
-        // No more threads to be had: those that run do all the work.
+    } catch (const std::exception&) {
+        // No more threads or memory to be had: those that run do all the work.
     }
     take();
     for (std::future<void>& other : others) other.get();
