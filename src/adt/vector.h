@@ -14,6 +14,7 @@
 
 #include <cstddef>
 #include <cstdlib>
+#include <cstring>
 #include <iterator>
 #include <memory>
 #include <new>
@@ -79,6 +80,18 @@ public:
     // Room for n elements and not one more, for vectors that are filled once. size stays.
     void reserve_exact(u64 n) {
         if (n > capacity) grow(n);
+    }
+
+    // The same for elements that will all be written before one is read: until then they hold
+    // anything. Clearing a large block takes as long as filling it.
+    void reserve_raw(u64 n) {
+        static_assert(plain);
+        if (n <= capacity) return;
+        if (n > static_cast<u64>(PTRDIFF_MAX) / sizeof(T)) throw std::bad_array_new_length();
+        T* const block = static_cast<T*>(std::malloc(n * sizeof(T)));
+        if (!block) throw std::bad_alloc();
+        if (size) std::memcpy(static_cast<void*>(block), data, size * sizeof(T));
+        release(std::exchange(data, block), std::exchange(capacity, n));
     }
 
     void push_back(const T& x) {

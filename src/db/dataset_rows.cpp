@@ -16,7 +16,7 @@ using row = dataset::row;
 // The key values of all rows, one row's behind the other's.
 adt::vector<const val*> key_cells(const dataset& set, const adt::vector<u64>& keys) {
     adt::vector<const val*> cells;
-    cells.reserve_exact(set.rows() * keys.size);
+    cells.reserve_raw(set.rows() * keys.size);
     for (const row& line : set.lines)
         for (const u64 key : keys) cells.push_back(&line.values[key]);
     return cells;
@@ -132,7 +132,7 @@ bool dataset::join_h(u64 key, u64 other_key, const dataset& other) {
     for (u64 i = 0; i < right.cells.size; ++i)
         if (!right.cells[i]->is_null()) theirs.find_or_add(right.cells[i], i);
     adt::vector<u64> partners;
-    partners.reserve_exact(left.cells.size);
+    partners.reserve_raw(left.cells.size);
     for (const val* cell : left.cells) partners.push_back(theirs.find(cell));
 
     dataset joined;

@@ -88,10 +88,10 @@ public:
     // Equal rows stay as they stand at first.
     row_sorter(const adt::vector<const val*>& cells, u64 rows, bool descending)
         : cells(cells), keys(rows ? cells.size / rows : 0), flip(descending ? ~u64{0} : 0) {
-        items.reserve_exact(rows);
-        scratch.reserve_exact(rows);
+        items.reserve_raw(rows);
+        scratch.reserve_raw(rows);
         items.size = rows;
-        for (u64 i = 0; i < rows; ++i) items[i].row = descending ? i : rows - 1 - i;
+        for (u64 i = 0; i < rows; ++i) items[i] = {0, descending ? i : rows - 1 - i, 0};
     }
 
     adt::vector<u64> first(u64 count, adt::vector<u64>* ends) {
@@ -99,7 +99,7 @@ public:
         if (count) unsettled.push_back({0, items.size, 0, 0});
         while (unsettled.size) settle(unsettled[--unsettled.size], count);
         adt::vector<u64> positions;
-        positions.reserve_exact(count);
+        positions.reserve_raw(count);
         positions.size = count;
         for (u64 i = 0; i < count; ++i) {
             positions[i] = items[i].row;
@@ -185,7 +185,7 @@ adt::vector<u64> sorted(const adt::vector<const val*>& cells, u64 rows, bool des
 
 adt::vector<u64> ascending(const adt::vector<val>& values, adt::vector<u64>* ends) {
     adt::vector<const val*> cells;
-    cells.reserve_exact(values.size);
+    cells.reserve_raw(values.size);
     for (const val& v : values) cells.push_back(&v);
     return sorted(cells, values.size, false, values.size, ends);
 }

@@ -77,7 +77,7 @@ void range(const tree_core& rows, u64 from, u64 to, adt::vector<u64>& out) {
     const u64 count = std::min(to, size - 1) - from + 1;
 
     adt::vector<u64> found;
-    found.reserve_exact(count);
+    found.reserve_raw(count);
     if (is_gapless(rows)) {
         while (found.size < count) found.push_back(from + found.size + 1);
     } else {

@@ -6,12 +6,16 @@ namespace vor::db::disk {
 
 row_order in_order(const adt::vector<u64>& ids) {
     row_order rows;
-    rows.reserve_exact(ids.size);
+    rows.reserve_raw(ids.size);
     rows.resize(ids.size);
     bool ascending = true;
-    for (u64 i = 0; i < ids.size; ++i) {
-        rows[i] = {ids[i], i};
-        ascending = ascending && (i == 0 || ids[i - 1] < ids[i]);
+    u64 last = 0;
+    row_pick* to = rows.begin();
+    for (const u64 id : ids) {
+        *to = {id, static_cast<u64>(to - rows.data)};
+        ascending &= last < id;
+        last = id;
+        ++to;
     }
     if (!ascending) {
         std::sort(rows.begin(), rows.end(), [](const row_pick& a, const row_pick& b) {

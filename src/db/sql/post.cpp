@@ -105,7 +105,7 @@ bool eval_group(const node& group, dataset& set) {
 // The rows that stay, in their order.
 class kept_rows {
 public:
-    explicit kept_rows(dataset& set) : set(set) { rows.reserve_exact(set.rows()); }
+    explicit kept_rows(dataset& set) : set(set) { rows.reserve_raw(set.rows()); }
 
     void add(u64 row) { rows.push_back(row); }
     const u64* begin() const { return rows.begin(); }

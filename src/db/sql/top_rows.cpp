@@ -78,7 +78,7 @@ void top_rows::keep(id_list& ids) const {
     columns.resize(keys.size);
     for (u64 k = 0; k < keys.size; ++k) table->select_from_id(keys[k], ids, columns[k]);
     adt::vector<const val*> cells;
-    cells.reserve_exact(ids.size * keys.size);
+    cells.reserve_raw(ids.size * keys.size);
     for (u64 i = 0; i < ids.size; ++i)
         for (const adt::vector<val>& column : columns) cells.push_back(&column[i]);
 
