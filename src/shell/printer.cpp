@@ -18,7 +18,9 @@ using db::disk::val;
 namespace {
 
 // The character at text and its length, 0 for a malformed one. Overlong forms and surrogates pass.
-u64 next_character(const char* text, u32& code) {
+u64 next_character(const char* text, u64 left, u32& code) {
+    char end[5] = {};  // a text may end within a character
+    if (left < sizeof end - 1) text = static_cast<const char*>(std::memcpy(end, text, left));
     const u8 length = algorithm::decode_utf8(reinterpret_cast<const unsigned char*>(text), code);
     return length == 0xff ? 0 : length;
 }
@@ -92,7 +94,7 @@ u64 width_of_local(const char* text, u64 length) {
     u64 width = 0;
     u32 code;
     for (u64 at = 0; at < length;) {
-        const u64 step = next_character(text + at, code);
+        const u64 step = next_character(text + at, length - at, code);
         if (step == 0) break;
         if (step > 1)
             width += 2;
@@ -108,7 +110,7 @@ u64 width_of_client(const char* text, u64 length) {
     u64 width = 0;
     u32 code;
     for (u64 at = 0; at < length;) {
-        const u64 step = next_character(text + at, code);
+        const u64 step = next_character(text + at, length - at, code);
         if (step == 0) return width + 1;
         width += step > 1 && is_wide(code) ? 2 : 1;
         at += step;

@@ -11,7 +11,7 @@
 
 namespace vor::shell {
 
-// The terminal columns of a text, which must end with a NUL.
+// The terminal columns of a text.
 using width_of_fn = u64 (*)(const char* text, u64 length);
 
 // The local shell's count: two columns for every character outside ASCII, none for control

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <string>
+#include <vector>
 
 namespace vor::shell {
 namespace {
@@ -29,8 +30,9 @@ TEST(width_of, counts_terminal_columns) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
-        EXPECT_EQ(width_of_local(c.text.data(), c.text.size()), c.local);
-        EXPECT_EQ(width_of_client(c.text.data(), c.text.size()), c.client);
+        const std::vector<char> text(c.text.begin(), c.text.end());  // nothing is behind it
+        EXPECT_EQ(width_of_local(text.data(), text.size()), c.local);
+        EXPECT_EQ(width_of_client(text.data(), text.size()), c.client);
     }
 }
 
