@@ -1,8 +1,8 @@
 // An update or a delete of so many rows that their columns are written anew, as by a load.
 //
 // A statement makes it while it holds its locks, and runs it with the statement lock alone: others
-// can read the table until the new files are whole, and only their exchange stops everybody. Should
-// somebody have changed the table in between, nothing happens.
+// go on meanwhile, readers of a column when its new files are written. Only their exchange stops
+// everybody. Should somebody have changed the table in between, nothing happens.
 
 #pragma once
 
