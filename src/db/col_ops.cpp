@@ -1,10 +1,10 @@
 // The operators of the dialect on whole columns: one table, one loop.
 
 #include <algorithm>
-#include <cstdio>
 
 #include "db/dataset.h"
 #include "db/number_ops.h"
+#include "util/refuse.h"
 
 namespace vor::db::disk {
 
@@ -118,8 +118,7 @@ void lengthen(col& a, u64 n) {
 }
 
 bool not_supported(const char* sign) {
-    std::printf("not support %s operator.\n", sign);
-    return false;
+    return util::refuse("not support %s operator.\n", sign);
 }
 
 bool is_comparison(col_op op) {
@@ -209,12 +208,10 @@ bool dataset::recompute(col_op op, u64 column, const col& operand) {
     const binary_op& table = binary(op);
     const auto accepts = op == col_op::subtract ? both_numeric : table.accepts;
     const val_info left = kind(column), right = operand.kind();
-    if (left.is_valid() && right.is_valid() && !accepts(left, right)) {
-        std::printf(op == col_op::plus ? "not same string in %s= operator.\n"
-                                       : "not support %s= operator.\n",
-                    table.sign);
-        return false;
-    }
+    if (left.is_valid() && right.is_valid() && !accepts(left, right))
+        return util::refuse(op == col_op::plus ? "not same string in %s= operator.\n"
+                                               : "not support %s= operator.\n",
+                            table.sign);
     for (u64 i = 0; i < rows(); ++i) {
         val& cell = lines[i].values[column];
         cell = table.apply(cell, operand.val_at(i));

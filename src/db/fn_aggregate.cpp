@@ -1,11 +1,11 @@
 // Built-in functions on whole columns: totals, extremes, distinct values, rows by position.
 
 #include <algorithm>
-#include <cstdio>
 
 #include "db/fn_kernels.h"
 #include "db/val_number.h"
 #include "db/val_sort.h"
+#include "util/refuse.h"
 
 namespace vor::db::disk {
 
@@ -198,11 +198,9 @@ bool col::eval_fn_nth(col& out, const fn_args& args) {
 
 bool col::eval_fn_range(col& out, const fn_args& args) {
     if (!takes(args, {any, any, any})) return false;
-    for (u64 i = 1; i <= 2; ++i) {
-        if (count(args[i].values[0].info())) continue;
-        std::printf("invalid param %lu in range\n", i);
-        return false;
-    }
+    for (u64 i = 1; i <= 2; ++i)
+        if (!count(args[i].values[0].info()))
+            return util::refuse("invalid param %lu in range\n", i);
     const u64 from = count_of(args[1]), to = std::min(count_of(args[2]), args[0].rows());
     return from > 0 && from <= to && pick_rows(out, args[0], from - 1, to - from + 1);
 }

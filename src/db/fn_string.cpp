@@ -2,7 +2,6 @@
 // ASCII letters, and a character of several bytes can be cut.
 
 #include <algorithm>
-#include <cstdio>
 #include <cstring>
 
 #include "algorithm/hash.h"
@@ -10,6 +9,7 @@
 #include "algorithm/regex.h"
 #include "algorithm/str.h"
 #include "db/fn_kernels.h"
+#include "util/refuse.h"
 
 namespace vor::db::disk {
 
@@ -243,10 +243,8 @@ bool col::eval_fn_fuzzy_match(col& out, const fn_args& args) {
 bool col::eval_fn_reg_match(col& out, const fn_args& args) {
     if (args.size != 2) return false;
     const col &texts = args[0], &patterns = args[1];
-    if (!is_kind(texts, text) || !is_kind(patterns, text)) {
-        std::printf("unsupport function reg_match\n");
-        return false;
-    }
+    if (!is_kind(texts, text) || !is_kind(patterns, text))
+        return util::refuse("unsupport function reg_match\n");
     algorithm::reg_v1 expression;
     out.ids = texts.ids;
     out.values.reserve_exact(texts.rows());

@@ -128,11 +128,10 @@ bool sql_s_cp::pack_result(const db::disk::dataset& result, xstring& reply) {
     try {
         result.as_string(reply);
     } catch (const std::bad_alloc&) {
-        std::puts("the result doesn't fit into the memory.");
-        return false;
+        return util::refuse("the result doesn't fit into the memory.\n");
     }
     const u64 length = reply.length - length_field;
-    if (length >= wire::close_mark) return false;
+    if (length >= wire::close_mark) return util::refuse("the result is too long to be sent.\n");
     wire::put_u32(reply.data, static_cast<u32>(length));
     return true;
 }

@@ -3,8 +3,9 @@
 
 #pragma once
 
-#include <cstdio>
 #include <exception>
+
+#include "util/refuse.h"
 
 namespace vor::db::sql {
 
@@ -13,8 +14,7 @@ bool guarded(Work work) {
     try {
         return work();
     } catch (const std::exception& failure) {
-        std::printf("statement failed: %s\n", failure.what());
-        return false;
+        return util::refuse("statement failed: %s\n", failure.what());
     }
 }
 

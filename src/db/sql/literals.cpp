@@ -31,7 +31,6 @@ xstring_view raw_content(const xstring_view& piece) {
     return {piece.data + open + 1, piece.length - 2 * open - 2};
 }
 
-// False from 2^64 on.
 // The grammar reads a sign in front as an operator, so there is none in here.
 val eval_int(const node& integer) {
     u64 value;

@@ -1,7 +1,6 @@
 #include "db/sql/sql.h"
 
 #include <chrono>
-#include <cstdio>
 #include <mutex>
 #include <utility>
 

@@ -172,9 +172,7 @@ bool dataset::group_by(const name_list& keys, adt::vector<dataset>& groups) {
 
 bool dataset::join_h(const xstring_view& key, const xstring_view& other_key, const dataset& other) {
     const u64 column = index_of(key), other_column = other.index_of(other_key);
-    if (column == npos || other_column == npos) return false;
-    join_h(column, other_column, other);
-    return true;
+    return column != npos && other_column != npos && join_h(column, other_column, other);
 }
 
 // ---- sets of rows

@@ -3,9 +3,8 @@
 //   descriptor   u8 size code | u8 sign | u8 kind
 //   cell         the value as columns store it (val::bytes), a text with a u16 length in front;
 //                nothing for NULL
-//   packed       descriptor | a text: its cell; else 16 bytes: a time begins at the fifth,
-//   everything
-//                else at the first, the rest is 0
+//   packed       descriptor | a text: its cell; else 16 bytes, of which a time begins at the fifth
+//                and everything else at the first; the rest is 0
 
 #include <algorithm>
 #include <cstring>

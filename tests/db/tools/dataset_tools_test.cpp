@@ -75,6 +75,11 @@ TEST(dataset_tools, columns_by_name) {
         {"join", [](dataset& s) { return s.join_h("w", "k", dataset(s)); },
          "k,v,w,k,v,w|1:2,x,1,1,y,2|2:1,y,2,2,x,1"},
         {"join on none", [](dataset& s) { return s.join_h("w", "x", dataset(s)); }, nullptr},
+        {"join texts on dates",
+         [](dataset& s) {
+             return s.join_h("v", "d", table({"d"}, {{val(vor::date{2024, 3, 1})}}));
+         },
+         nullptr},
         {"rename", [](dataset& s) { return s.rename("v", "w") && s.rename("w", "u"); },
          "k,u,w|1:2,x,1|2:1,y,2|3:2,z,3"},
     };

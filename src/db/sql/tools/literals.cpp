@@ -1,6 +1,6 @@
 #include "db/sql/tools/literals.h"
 
-#include <cstdio>
+#include "util/refuse.h"
 
 namespace vor::db::sql {
 
@@ -8,7 +8,7 @@ using disk::val;
 
 val eval_int(const node& integer, const disk::val_info& type) {
     const auto refuse = [](const char* why) {
-        std::puts(why);
+        util::refuse("%s\n", why);
         return val();
     };
     const node& sign = *integer.first();
