@@ -17,7 +17,7 @@ adt::string::xstring_view tab_fd::name() const {
 
 bool tab_fd::refuse(const adt::string::xstring_view& name, val_info type, const val& v) {
     return v.is_null() ? util::refuse("the field named %.*s takes no NULL.\n", name)
-                       : util::refuse("the field named %.*s, a %s, can't take %.*s\n", name,
+                       : util::refuse("the field named %.*s of type %s can't take %.*s\n", name,
                                       type_name_t[type.index()], val::shown_str(v));
 }
 
