@@ -91,13 +91,14 @@ class ClientsTest(ServerTest):
 
     def test_heavy_statement(self):
         """Small ones are answered while it runs, on its own table too."""
-        self.start()
+        server = self.start()
         client = self.client()
         client.run('create table t (n i64())')
         client.run('create table u (n i64())')
         client.run('insert into t (n) select seq(30000) as n')
         heavy = self.client()
         heavy.send(text('select hash_passwd(x2str64(n)) as h from t'))
+        server.wait_for_work()
         waiting = self.client()
         waiting.send(text('truncate table t'))  # has to be alone
         for i in range(3):

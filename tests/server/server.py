@@ -15,6 +15,7 @@ import struct
 import subprocess
 import tempfile
 import threading
+import time
 import unittest
 
 PROGRAMS = pathlib.Path(os.environ['QEL_PROGRAMS']).resolve()
@@ -151,6 +152,15 @@ class Program:
 
     def has_printed(self, text):
         return any(text in line for line in self.printed)
+
+    def wait_for_work(self):
+        """Until it has computed for a while: a heavy statement runs."""
+        def ticks():
+            stat = pathlib.Path(f'/proc/{self.process.pid}/stat').read_text()
+            return sum(int(n) for n in stat.rsplit(')', 1)[1].split()[11:13])
+        enough, last = ticks() + 5, time.monotonic() + PATIENCE
+        while ticks() < enough and time.monotonic() < last:
+            time.sleep(0.001)
 
     def type(self, command):
         self.process.stdin.write(command + '\n')
