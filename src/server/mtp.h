@@ -10,8 +10,8 @@
 //
 //   slot of a socket number
 //     peer         who is connected; whether anybody is
-//     in, out      the filter chains, made for the number's first connection and used by all later
-//                  ones
+//     in, out      the filter chains, made for the number's first connection and kept for all
+//                  later ones
 //     reply        what is being sent
 //     calls        events that nobody has answered yet. Who takes it from 0 to 1 has the slot: one
 //                  thread at a time handles a socket, and its bytes stay in order

@@ -1,8 +1,7 @@
 // avl_t's operations on many entries at once.
 //
-//   entry file   entries {u64 row id, value} as they lie in memory, one after the other; their
-//   padding
-//                means nothing, nor does a piece at the end that is shorter than an entry
+//   entry file   entries {u64 row id, value} as they lie in memory, one after the other. Their
+//                padding means nothing, nor does a piece at the end that is shorter than an entry
 //
 // The imports replace the whole content of one tree by entries in any order; that of a column's
 // other tree is the caller's to replace. Without entries the old content stays. So it does on

@@ -1,7 +1,7 @@
 // A table as CSV, and whole columns from files.
 //
 //   value files   the values of one column each (value_file.h)
-//   entries       {u64 row id, value} as field_sv holds them, in any order
+//   entries       rows of one column with their ids (disk_adt/tools/whole_trees.h), in any order
 //
 // Columns are built beside and put in place like those of a load, so a refusal changes nothing, and
 // nobody else may use the database meanwhile.
