@@ -8,8 +8,8 @@ namespace vor::disk_adt {
 
 class spool {
 public:
-    // path: a free name on the disk to use. The file is made by the first append and loses the name
-    // at once.
+    // The first append makes the file beside that path, which others may build at meanwhile. It
+    // loses its name at once; the name ends like the path, for whoever cleans up after a kill.
     explicit spool(const adt::string::xstring& path) : path(path) {}
 
     [[nodiscard]] bool append(const void* bytes, u64 n);

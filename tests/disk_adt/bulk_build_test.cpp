@@ -106,6 +106,17 @@ TEST(balanced_writer, leaves_no_file_unless_finished) {
     EXPECT_FALSE(file_exists(free));
 }
 
+// A statement sorts while the column is loaded.
+TEST(entry_sorter, leaves_files_that_are_built_in_its_place) {
+    tree_files files;
+    const auto data = files.dir / "new.dt", free = files.dir / "new.us";
+    balanced_writer writer(data, free, 0, layout_of<field_sv<i32>>(true));
+    entry_sorter<idx_rsv<i32>> sorter(1, data);
+    for (u64 id = 1; id <= 3; ++id) ASSERT_TRUE(sorter.add({{id, 0}}));
+    EXPECT_TRUE(writer.finish());
+    EXPECT_TRUE(file_exists(data));
+}
+
 TEST(entry_sorter, agrees_with_a_plain_sort) {
     temp_dir dir;
     std::mt19937 rnd(7);
