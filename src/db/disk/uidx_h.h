@@ -79,7 +79,7 @@ public:
     disk_adt::node_store* store() override { return nullptr; }
     void begin_op() override { slots.begin(); }
     void rows_taken_back() override { current = current && slots.take_back(); }
-    [[nodiscard]] bool swap_in() override { return take_new(); }
+    [[nodiscard]] bool swap_in() override { return take(column); }
     void follow_files(const adt::string::xstring& name) override { column = name; }
 
 private:
@@ -105,16 +105,19 @@ private:
         return current;
     }
 
+    // Not under the names that a load may be building the column's new files under.
     bool make_anew() const {
         const u64 damage_before = disk_adt::node_store::damage_met();
-        idx_builder<T> content(column, opt);
+        const adt::string::xstring beside = path();
+        idx_builder<T> content(beside, opt);
         const auto add = [&](const entry& e) { return content.add(e); };
         return each_row(add) && disk_adt::node_store::damage_met() == damage_before &&
-               content.build() && take_new();
+               content.build() && take(beside);
     }
 
-    bool take_new() const {
-        current = std::rename((path() + ".new").data, path().data) == 0 && slots.open(path());
+    // What was built for a column of that path.
+    bool take(const adt::string::xstring& built) const {
+        current = std::rename((built + ".ih.new").data, path().data) == 0 && slots.open(path());
         return current;
     }
 

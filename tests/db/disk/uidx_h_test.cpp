@@ -71,6 +71,18 @@ TEST(uidx_h, follows_the_rows) {
     EXPECT_EQ(col.rows(), rows);
 }
 
+TEST(uidx_h, leaves_what_is_built_for_the_column) {
+    test_column<i32> col(mapped(0, 100));
+    for (const i32 v : {1, 2}) ASSERT_TRUE(col->insert(v));
+    idx_builder<i32> loaded(col.dir / "c", mapped(0, 100));
+    ASSERT_TRUE(loaded.add({1, 7}) && loaded.build());
+    adt::vector<u64> gone;
+    gone.push_back(2);
+    EXPECT_TRUE(col->delete_rows(gone));
+    EXPECT_EQ(ids_above(col, 0), std::vector<u64>{1});  // makes its file anew
+    EXPECT_TRUE(disk_adt::file_exists(col.dir / "c.ih.new"));
+}
+
 // With few changes and with more than it remembers.
 TEST(uidx_h, is_taken_back_with_the_rows) {
     test_column<i32> col(mapped(0, 200'000));
