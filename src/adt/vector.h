@@ -87,9 +87,7 @@ public:
     void reserve_raw(u64 n) {
         static_assert(plain);
         if (n <= capacity) return;
-        if (n > static_cast<u64>(PTRDIFF_MAX) / sizeof(T)) throw std::bad_array_new_length();
-        T* const block = static_cast<T*>(std::malloc(n * sizeof(T)));
-        if (!block) throw std::bad_alloc();
+        T* const block = allocate(n, false);
         if (size) std::memcpy(static_cast<void*>(block), data, size * sizeof(T));
         release(std::exchange(data, block), std::exchange(capacity, n));
     }
@@ -123,11 +121,11 @@ private:
         return __builtin_mul_overflow(n, u64{B}, &c) ? ~u64{0} : c / A;
     }
 
-    static T* allocate(u64 n) {
+    static T* allocate(u64 n, bool cleared = true) {
         if (n > static_cast<u64>(PTRDIFF_MAX) / sizeof(T)) throw std::bad_array_new_length();
         fair_part::take(n * sizeof(T));
         if constexpr (!plain) return std::allocator<T>().allocate(n);
-        void* const block = std::calloc(n, sizeof(T));
+        void* const block = cleared ? std::calloc(n, sizeof(T)) : std::malloc(n * sizeof(T));
         if (!block) throw std::bad_alloc();
         return static_cast<T*>(block);
     }

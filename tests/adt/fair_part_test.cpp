@@ -13,14 +13,16 @@ namespace {
 
 constexpr u64 most = 512ul << 20;
 
+using reserve = void (vector<u8>::*)(u64);
+
 // Takes blocks until it is refused or has so many bytes, and answers how many it got.
-u64 fill(std::list<vector<u8>>& blocks, u64 bytes) {
+u64 fill(std::list<vector<u8>>& blocks, u64 bytes, reserve take = &vector<u8>::reserve_exact) {
     constexpr u64 block = 100000;
     u64 got = 0;
     try {
         for (; got < bytes; got += block) {
             blocks.emplace_back();
-            blocks.back().reserve_exact(block);
+            (blocks.back().*take)(block);
         }
     } catch (const std::bad_alloc&) {
     }
@@ -40,7 +42,7 @@ TEST(fair_part, greedy_thread_leaves_the_others_theirs) {
     u64 others[2] = {};
     {
         const fair_part mine;
-        EXPECT_GT(fill(greedy, most), most / 2);
+        EXPECT_GT(fill(greedy, most, &vector<u8>::reserve_raw), most / 2);
         for (u64& got : others) {
             std::thread([&got] {
                 const fair_part mine;
