@@ -78,7 +78,7 @@ bool rec_store::open(bool create) {
         (opened.length() < head_len && !opened.write(0, &fresh_head, head_len)) ||
         opened.read(0, &file_head, head_len) != head_len || !log.create(name))
         return report_errno(name);
-    reserved = file.length();
+    reserved = opened.length();
     // What is left of a record that was cut short will be overwritten by the next one.
     const u64 end = (opened.length() - head_len) / record_len * record_len;
     blocks.resize((end + block_len - 1) / block_len);
@@ -233,7 +233,7 @@ void rec_store::keep_old(u64 pos, const u8* record) {
 
 void rec_store::settle() {
     then = now;
-    if (old.capacity() > most_kept) old = {};
+    if (old.capacity() > most_kept) old = std::vector<u8>();  // = {} would keep the memory
     old.clear();
     log_start = log.length();
     ++operation;
