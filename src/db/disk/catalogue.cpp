@@ -79,7 +79,8 @@ bool catalogue::open(owner& files) {
     if (meta.length() < slot_count * (name_length + detail_length)) return errno = 0, false;
     failed = path_of(dir, log_file);
     if (!log.open(failed, rec_file::mode::existing)) return false;
-    repair(files);
+    failed = dir;
+    if (!repair(files)) return false;
     failed = path_of(dir, meta_file);
     return read_slots();
 }
@@ -193,7 +194,8 @@ bool catalogue::disarm() {
     return log.write(0, finished, sizeof finished);
 }
 
-void catalogue::repair(owner& files) {
+// False: it couldn't be done, and must be before anything else happens.
+bool catalogue::repair(owner& files) {
     const xstring backup = path_of(dir, backup_file);
     u8 record[record_length] = {};
     const bool armed = log.read(0, record, sizeof record) >= i64(record_slot) && record[0] &&
@@ -205,12 +207,14 @@ void catalogue::repair(owner& files) {
                 "will restore it to log.\n",
                 backup_file, detail_length ? "" : " db");
         }
-        if (!put_right(record, files) || !sync_files(dir, "") || !disarm() || !log.sync()) return;
+        if (!put_right(record, files)) return false;
+        if (!sync_files(dir, "") || !disarm() || !log.sync()) return true;
     }
     ::unlink(backup.data);
+    return true;
 }
 
-// Ends the change that a record tells of. False: its slot could not be written.
+// Ends the change that a record tells of. False: its slot or files could not be changed.
 bool catalogue::put_right(const u8* record, owner& files) {
     const u64 index = disk_adt::get_field<u64>(record, record_slot);
     const u64 at = index * (name_length + detail_length);
@@ -236,8 +240,7 @@ bool catalogue::put_right(const u8* record, owner& files) {
             files.bring_back_files(now);
             return meta.write(at + name_length, details, written_length(details, detail_length));
         case op::install:
-            files.install_files();
-            return true;
+            return files.install_files();
         default:
             return true;
     }

@@ -51,7 +51,7 @@ public:
         virtual void move_files(const xstring& from, const xstring& to) = 0;
         virtual void remove_files(const xstring& name) = 0;
         virtual void bring_back_files(const xstring&) {}
-        virtual void install_files() {}
+        virtual bool install_files() { return true; }
 
     protected:
         ~owner() = default;
@@ -115,7 +115,7 @@ public:
 
 private:
     bool read_slots();
-    void repair(owner& files);
+    bool repair(owner& files);
     bool put_right(const u8* record, owner& files);
     bool arm(op code, u64 index, const slot* before);
     bool disarm();

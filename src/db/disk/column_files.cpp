@@ -144,14 +144,13 @@ void remove_new(const xstring& prefix) {
 }
 
 bool install_new(const xstring& prefix) {
-    bool ok = true;
     for (const char* suffix : built_suffixes) {
         const xstring file = prefix + suffix;
         if (!disk_adt::file_exists(file + fresh)) continue;
         ::unlink((file + ".undo.log").data);
-        ok = rename_if_there(file + fresh, file) && ok;
+        if (!rename_if_there(file + fresh, file)) return false;
     }
-    return ok;
+    return true;
 }
 
 }  // namespace column_files

@@ -58,7 +58,7 @@ struct commit_unit::work {
     }
 
     void drop() {
-        if (members.size) database.journal().drop(stores.data, stores.size);
+        if (stores.size) database.journal().drop(stores.data, stores.size);
         restore();
     }
 

@@ -34,10 +34,11 @@ struct columns_of_dir final : catalogue::owner {
     void bring_back_files(const xstring& name) override {
         column_files::bring_back(path_of(dir, name));
     }
-    void install_files() override {
+    bool install_files() override {
         for (const xstring& name : find_leftovers(dir).with_new) {
-            column_files::install_new(path_of(dir, name));
+            if (!column_files::install_new(path_of(dir, name))) return false;
         }
+        return true;
     }
 
     const xstring& dir;

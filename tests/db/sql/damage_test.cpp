@@ -120,6 +120,22 @@ TEST(damage, of_a_column_refuses_the_table_and_no_other) {
     EXPECT_EQ(e.run("create table t (k i32())"), "ok");
 }
 
+// A load was killed while its files took their places, and one of them can't.
+TEST(damage, of_a_half_loaded_table_loses_nothing) {
+    engine e;
+    ASSERT_EQ(e.run("create table t (k i32(true))"), "ok");
+    ASSERT_EQ(e.run("insert into t (k) values (1)"), "ok");
+    e.close();
+    std::filesystem::rename("qdb/t/k.dt", "qdb/t/k.dt.new");
+    std::filesystem::create_directory("qdb/t/k.dt");
+    std::fstream("qdb/t/meta.undo.log", std::ios::in | std::ios::out) << "\5\5\5";
+    EXPECT_EQ(opening(e), "the table t can't be used: qdb/t: Is a directory.\n");
+    e.close();
+    std::filesystem::remove("qdb/t/k.dt");
+    EXPECT_EQ(opening(e), "");
+    EXPECT_EQ(e.run("select * from t"), "k: 1");
+}
+
 TEST(damage, of_a_catalogue_hides_nothing) {
     engine e;
     ASSERT_EQ(e.run("create table t (k i32(true))"), "ok");
