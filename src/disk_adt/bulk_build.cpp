@@ -3,7 +3,6 @@
 #include <unistd.h>
 #include <algorithm>
 #include <bit>
-#include <cstdio>
 
 namespace vor::disk_adt {
 
@@ -82,7 +81,7 @@ char* balanced_writer::next_record() {
 
 bool balanced_writer::flush() {
     sound = sound && file.write(root_word + pos_of(written), block.data, used);
-    if (!sound) std::printf("error with i = %lu\n", written);
+    if (!sound) util::refuse("error with i = %lu\n", written);
     written += used / layout.rec_len();
     used = 0;
     return sound;

@@ -5,7 +5,6 @@
 
 #pragma once
 
-#include <cstdio>
 #include <new>
 
 #include "adt/vector.h"
@@ -13,6 +12,7 @@
 #include "disk_adt/node_layout.h"
 #include "disk_adt/node_store.h"
 #include "disk_adt/rec_file.h"
+#include "util/refuse.h"
 
 namespace vor::disk_adt {
 
@@ -82,8 +82,7 @@ bool try_build(builder build) {
     try {
         return build();
     } catch (const std::bad_alloc&) {
-        std::puts("mtr_import failed with bad_alloc exception.");
-        return false;
+        return util::refuse("mtr_import failed with bad_alloc exception.\n");
     }
 }
 

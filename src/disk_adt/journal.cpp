@@ -1,6 +1,5 @@
 #include "disk_adt/journal.h"
 
-#include <stdio.h>
 #include <string.h>
 
 #include <algorithm>
@@ -12,6 +11,7 @@
 #include "disk_adt/node_store.h"
 #include "disk_adt/undo_log.h"
 #include "util/progress.h"
+#include "util/refuse.h"
 #include "util/settings.h"
 #include "util/side_by_side.h"
 
@@ -25,8 +25,7 @@ constexpr u64 send_at_once = 4ul << 20;
 constexpr u64 synced_at_once = 16;  // files
 
 bool report(const xstring& path, const char* what) {
-    printf("%.*s: %s.\n", static_cast<int>(path.length), path.data, what);
-    return false;
+    return util::refuse("%.*s: %s.\n", path, what);
 }
 
 // The sum of a unit begins with its key and goes on with its sections, word by word.

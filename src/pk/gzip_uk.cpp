@@ -149,8 +149,7 @@ private:
 };
 
 bool fail(const char* why) {
-    std::puts(why);
-    return false;
+    return util::refuse("%s\n", why);
 }
 
 struct decoder {
@@ -276,13 +275,9 @@ bool unpack(FILE* source, new_file& to) {
     if (!out.flush()) return false;
     in.to_byte();
     const u32 crc = in.uk_n(32), length = in.uk_n(32);
-    if (static_cast<u32>(to.length() - before) != length) {
-        std::printf("size = %d is error\n", static_cast<int>(to.length() - before));
-        return false;
-    }
-    if (~out.crc == crc) return true;
-    std::printf("crc = %04X is error\n", ~out.crc);
-    return false;
+    if (static_cast<u32>(to.length() - before) != length)
+        return util::refuse("size = %d is error\n", static_cast<int>(to.length() - before));
+    return ~out.crc == crc || util::refuse("crc = %04X is error\n", ~out.crc);
 }
 
 }  // namespace

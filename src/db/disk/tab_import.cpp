@@ -1,7 +1,5 @@
 // CSV rows that are appended one by one, like those of an insert.
 
-#include <cstdio>
-
 #include "db/disk/commit_unit.h"
 #include "db/disk/csv_cell.h"
 #include "db/disk/tab.h"
@@ -59,9 +57,8 @@ bool refuse_line(util::csv_rows& records, bool hex, const char* source, u64 line
     bool found = records.rewind();
     for (u64 i = 0; i <= line && found; ++i) found = records.next(cells) == got::record;
     const xstring_view title = found ? cells[0] : xstring_view();
-    std::printf("import %s%s failed at the %d line: %.*s...\n", hex ? "csvs" : "csv", source,
-                int(line), int(title.length), title.data);
-    return false;
+    return util::refuse("import %s%s failed at the %d line: %.*s...\n", hex ? "csvs" : "csv",
+                        source, int(line), title);
 }
 
 }  // namespace

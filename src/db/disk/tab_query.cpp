@@ -1,11 +1,11 @@
 // Finding rows by a condition, combining their ids, reading their cells.
 
 #include <algorithm>
-#include <cstdio>
 
 #include "db/disk/tab.h"
 #include "db/disk/tab_fd.h"
 #include "disk_adt/node_store.h"
+#include "util/refuse.h"
 
 namespace vor::db::disk {
 
@@ -43,10 +43,8 @@ bool tab::find_id(const xstring& name, op_type op, const val& a, const val& b, i
     if (tab_fd* column = column_at(name)) {
         return column->select(op, a, b, out);
     }
-    if (!(name == row_id_name) || op != op_type::eq) {
-        std::printf("note: __id only support operator ==\n");
-        return false;
-    }
+    if (!(name == row_id_name) || op != op_type::eq)
+        return util::refuse("note: __id only support operator ==\n");
     tab_fd* column = reference();
     val found;
     const u64 id = u64(val::val_x2u64(a, true));
