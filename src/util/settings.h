@@ -9,11 +9,11 @@
 
 namespace vor::util {
 
-// Records that the write-back cache of a store holds, read when the store is opened. 0: no cache.
+// Records that a store may keep when memory is short, read when the store is opened. With 0, the
+// record files are also brought up to date more often.
 inline u32 write_cache_count = 8192;
 
-// How much the stores write to their undo logs: 0 nothing, 1 commit markers, 2 or more everything.
-// Below 2 a crash can't be repaired.
+// From 2 on, stores have undo logs, so that a statement can change more than fits into memory.
 inline u8 log_lvl = 2;
 
 // Whether opening a tree reads its top levels ahead: the integer part of level x auto_cache_ratio

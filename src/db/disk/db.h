@@ -93,12 +93,12 @@ public:
     xstring workshop() const;
 
     // Takes over the content of a database that was made there, and closes it; the old content then
-    // lies in its place. Takes both locks; no table pointer stays valid. False: nothing was
+    // lies in its place. Takes the lock of both; no table pointer stays valid. False: nothing was
     // exchanged, or the next opening does the rest; then this one is closed.
     bool exchange_with(db& other);
 
-    // Takes over the other database's tables, all or none, and closes it. Takes both locks. False
-    // also when there is a table of such a name already.
+    // Takes over the other database's tables, all or none, and closes it. Takes the lock of both.
+    // False also when there is a table of such a name already.
     bool take_tables(db& other);
 
     // The journal keeps what finished statements changed. When it has grown enough, somebody must

@@ -1,5 +1,5 @@
-// Inserting, updating and deleting rows. Columns are changed one after the
-// other: each one's trees stay in the processor's cache while its cells are done.
+// Inserting, updating and deleting rows. Columns are changed one after the other: each one's trees
+// stay in the processor's cache while its cells are done.
 
 #include <algorithm>
 
