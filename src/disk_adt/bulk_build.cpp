@@ -3,6 +3,7 @@
 #include <unistd.h>
 #include <algorithm>
 #include <bit>
+#include <cstdio>
 
 namespace vor::disk_adt {
 

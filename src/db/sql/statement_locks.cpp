@@ -10,14 +10,12 @@ namespace vor::db::sql {
 
 namespace {
 
-// False when the part names a table that doesn't exist. Expressions name none, and a large insert
-// has many.
+// False when the part names a table that doesn't exist.
 bool find_tables(const disk::db& database, const node& part, table_list& out, xstring& missing) {
-    if (part.type == r_constant_expr || part.type == r_expr || part.type == r_igs) return true;
     if (part.type == r_into_expr) return true;
     bool complete = true;
     for (const node& inner : children(part)) {
-        if (inner.leaf()) continue;
+        if (!may_name_tables(inner)) continue;
         if (inner.type != r_table_name) {
             complete &= find_tables(database, inner, out, missing);
             continue;

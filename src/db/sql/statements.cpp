@@ -39,12 +39,10 @@ const row* row_of(const node& statement) {
     return nullptr;
 }
 
-// Expressions name no table, and a large insert has many.
 u64 tables_made(const node& part) {
-    if (part.type == r_constant_expr || part.type == r_expr || part.type == r_igs) return 0;
     u64 made = part.type == r_into_expr;
     for (const node& inner : children(part))
-        if (!inner.leaf()) made += tables_made(inner);
+        if (may_name_tables(inner)) made += tables_made(inner);
     return made;
 }
 

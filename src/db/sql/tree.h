@@ -57,6 +57,12 @@ inline const node& statement_in(const node& tree) {
     return *group_of(tree).first();
 }
 
+// Expressions name no table, and a large insert has many.
+inline bool may_name_tables(const node& part) {
+    return !part.leaf() && part.type != r_constant_expr && part.type != r_expr &&
+           part.type != r_igs;
+}
+
 // A keyword, sign or operator.
 inline bool is_literal(const node& part, const char* text) {
     return part.type == r_literal && part.text() == text;
