@@ -25,6 +25,8 @@ constexpr struct {
     {r_ddl, "select, insert, update, delete"},
     {r_dml, "another statement"},
     {r_dcl, ""},
+    {r_int_sfx, ""},
+    {r_fraction, ""},
     {r_table_name, "a table's name"},
     {r_field_name, "a column's name"},
     {r_field, "a column's name"},
@@ -88,7 +90,9 @@ xstring hint(const xstring_view& text, const char* at, const xstring_view& found
     while (before != text.data && before[-1] == ' ') --before;
     if (before != text.data && before[-1] == ';') return "only one statement at a time";
     if (at != text.data && at[-1] == '\'') return "texts stand in double quotes";
-    if (at != text.data && *found.data == '(' && is_word(at[-1]) && !expects("("))
+    // Behind "string" a number is missing.
+    const bool is_called = at != text.data && found.length && *found.data == '(' && is_word(at[-1]);
+    if (is_called && !expects("(") && !expects("16"))
         return "no function has this name (all are lower case)";
     xstring lower(found);
     for (u64 i = 0; i < lower.length; ++i) lower.data[i] = algorithm::str::to_lower(lower.data[i]);
@@ -113,7 +117,8 @@ xstring explain_syntax(const xstring_view& text, const char* at) {
             expected.push_back(word);
     }
 
-    xstring out = found.length ? ", at \"" + xstring(found) + '"' : xstring(", at the end");
+    xstring out = found.length ? ", at \"" + xstring(found) + '"'
+                               : xstring(at == end ? ", at the end" : ", at a blank");
     const xstring advice = hint(text, at, found, expected);
     if (advice.length) return out.append(": ").append(advice);
     const u64 shown = std::min(expected.size, most_expected);
