@@ -1,6 +1,7 @@
 // A file that was damaged from outside: a statement that meets the damage fails and changes
 // nothing, everything else goes on.
 
+#include "db/disk/catalogue.h"
 #include "db/sql/engine.h"
 #include "disk_adt/node_layout.h"
 
@@ -134,6 +135,21 @@ TEST(damage, of_a_half_loaded_table_loses_nothing) {
     std::filesystem::remove("qdb/t/k.dt");
     EXPECT_EQ(opening(e), "");
     EXPECT_EQ(e.run("select * from t"), "k: 1");
+}
+
+TEST(damage, of_a_catalogue_without_room_is_told) {
+    engine e;
+    ASSERT_EQ(e.run("create table t (k i32(true))"), "ok");
+    e.close();
+    using disk::catalogue;
+    const u64 slot_length = catalogue::name_length + catalogue::column_details;
+    std::fstream file("qdb/t/meta", std::ios::in | std::ios::out | std::ios::binary);
+    for (u64 slot = 1; slot < catalogue::slot_count; ++slot)  // of no type that there is
+        file.seekp(std::streamoff(slot * slot_length)) << 'x' << std::string(257, '\0') << '\x7f';
+    file.close();
+    e.open();
+    EXPECT_EQ(e.run("alter table t add v i32(true)"),
+              "refused \"qdb/t holds as many names as it can.\"");
 }
 
 TEST(damage, of_a_catalogue_hides_nothing) {
