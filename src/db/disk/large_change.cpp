@@ -39,17 +39,18 @@ large_change::large_change(tab& table, const name_list& names, adt::vector<datas
 
 bool large_change::run() {
     const std::lock_guard one_at_a_time(table.building);
+    adt::vector<tab::content> contents;  // ends before others build under the same names
     {
         const std::shared_lock using_database(table.owner.lock);
         const std::shared_lock reading(table.lock);
-        if (!build()) return false;
+        if (!build(contents)) return false;
     }
     const std::unique_lock nobody_else(table.owner.lock);
     return table.changes() == changes && table.install(contents, table.now_id());
 }
 
 // A column that is named twice can't be built twice, nor can a row that is.
-bool large_change::build() {
+bool large_change::build(adt::vector<tab::content>& contents) {
     if (!table.is_open() || table.changes() != changes || !columns.size) return false;
     if (values.size && rows.size() != order.size) return false;
     parts.resize(columns.size);

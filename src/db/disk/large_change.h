@@ -29,7 +29,7 @@ public:
     bool run();
 
 private:
-    bool build();
+    bool build(adt::vector<tab::content>& contents);
 
     tab& table;
     const u64 changes;  // of the table, when the rows were found
@@ -38,7 +38,6 @@ private:
     tab::row_target columns;
     adt::vector<dataset::col> values;  // of each column; none: the rows are deleted
     adt::vector<row_change> parts;
-    adt::vector<tab::content> contents;
 };
 
 }  // namespace vor::db::disk

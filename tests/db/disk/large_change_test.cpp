@@ -4,6 +4,7 @@
 
 #include <random>
 
+#include "db/disk/column_files.h"
 #include "db/disk/large_change.h"
 #include "db/disk/tables.h"
 #include "temp_dir.h"
@@ -57,6 +58,20 @@ TEST(large_change, does_what_the_change_row_by_row_does) {
     }
     EXPECT_GT(done, 10u);
     EXPECT_GT(refused, 10u);
+}
+
+// Others may build the table's columns as soon as run() is over.
+TEST(large_change, leaves_no_files_when_it_is_refused) {
+    const temp_dir dir;
+    db base(dir / "qdb");
+    tab& table = *make_table(base, "t", "a i32 b i32!");
+    ASSERT_TRUE(insert(table, "1 1") && insert(table, "2 2"));
+    adt::vector<dataset::col> values;
+    values.resize(2);
+    for (dataset::col& column : values) column.add(0, val(2));
+    large_change change(table, words("a b"), values, ids({1}));
+    EXPECT_FALSE(change.run());
+    EXPECT_EQ(find_leftovers(dir / "qdb/t").with_new.size, 0u);
 }
 
 // Nothing happens when the rows may be others by now.
