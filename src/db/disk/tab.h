@@ -124,18 +124,6 @@ public:
     // Removes all rows at once; the next row gets row id 1. Closes and reopens the columns' files.
     bool truncate();
 
-    // ---- Taking finished changes back, newest first, for callers without a commit unit around all
-    // of them (tab_undo.cpp).
-
-    // Takes the newest n rows out. False when there were fewer.
-    bool undo_insert(u64 n);
-    // An update that hands out what undo_update needs; saved isn't touched on failure.
-    bool update_for_trans(const name_list& names, const adt::vector<dataset::col>& values,
-                          const id_list& ids, dataset& saved);
-    bool undo_update(const dataset& saved);
-    // saved: the rows as select_all_from_id gave them before they were deleted.
-    bool undo_del(const dataset& saved);
-
     // ---- Finding rows
 
     u64 rows() const;
@@ -198,6 +186,18 @@ public:
     bool import_from(const xstring& path, const xstring& column);
     bool import_from(const adt::vector<val>& values, const xstring& column);
     bool import_from(std::FILE* entries, const xstring& column);
+
+    // ---- Taking finished changes back, newest first, without a commit unit around all of them:
+    // tools/tab_undo.cpp
+
+    // Takes the newest n rows out. False when there were fewer.
+    bool undo_insert(u64 n);
+    // An update that hands out what undo_update needs; saved isn't touched on failure.
+    bool update_for_trans(const name_list& names, const adt::vector<dataset::col>& values,
+                          const id_list& ids, dataset& saved);
+    bool undo_update(const dataset& saved);
+    // saved: the rows as select_all_from_id gave them before they were deleted.
+    bool undo_del(const dataset& saved);
 
 private:
     friend class db;
