@@ -56,7 +56,8 @@ bool node_store::reopen() {
 bool node_store::close() {
     if (!is_open()) return true;
     drop();
-    if (!log.flush() || !records.flush() || !slots_left.flush()) return false;
+    const bool in_journal = records.number || slots_left.number;
+    if ((in_journal && !log.flush()) || !records.flush() || !slots_left.flush()) return false;
     let_go();
     return true;
 }

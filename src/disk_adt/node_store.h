@@ -42,9 +42,10 @@ public:
     node_store(const node_store&) = delete;
     node_store& operator=(const node_store&) = delete;
 
-    // Drops an unfinished operation, flushes the journal (mind what that asks for) and lets go of
-    // the files: they may then be renamed, replaced or removed. False: a file could not be written;
-    // the store stays open and whole, leave its files where they are. A closed store is fine.
+    // Drops an unfinished operation and lets go of the files: they may then be renamed, replaced or
+    // removed. If the journal holds changes of this store, it is flushed; mind what that asks for.
+    // False: a file could not be written; the store stays open and whole, leave its files where
+    // they are. A closed store is fine.
     [[nodiscard]] bool close();
 
     // After close(): opens whatever files have these names now.

@@ -218,7 +218,8 @@ TEST(store_kill, a_failed_sync_ends_all_changes_until_the_next_opening) {
     }
 }
 
-TEST(store_kill, a_store_without_changes_can_go_when_nothing_can_be_written) {
+// Other threads may be at work on theirs, and the disk may be full.
+TEST(store_kill, a_store_without_changes_goes_without_writing_others_out) {
     const temp_dir dir;
     database db(dir);
     ASSERT_TRUE(step(db, 0));
@@ -227,7 +228,7 @@ TEST(store_kill, a_store_without_changes_can_go_when_nothing_can_be_written) {
     {
         const disk_full_at write(1);
         other.reset();
-        EXPECT_TRUE(write.was_reached());
+        EXPECT_FALSE(write.was_reached());
     }
     EXPECT_TRUE(step(db, 1));
     EXPECT_TRUE(db.log.flush());

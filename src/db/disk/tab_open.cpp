@@ -9,6 +9,7 @@
 
 #include "db/disk/catalogue.h"
 #include "db/disk/column_files.h"
+#include "db/disk/commit_unit.h"
 #include "db/disk/db.h"
 #include "db/disk/tab.h"
 #include "db/disk/tab_fd.h"
@@ -94,9 +95,11 @@ bool tab::can_be_used() const {
                         fault.length ? fault : xstring("a change of it is unfinished"));
 }
 
+// A table that was refused ends beside other statements, so nothing here flushes the journal unless
+// that holds changes of this table.
 void tab::close() {
     const std::unique_lock hold(lock);
-    if (columns.count) settle();
+    if (columns.count) (void)commit_unit::settle(owner);
     columns.clear();
     meta.reset();
 }
