@@ -7,6 +7,22 @@
 
 namespace vor::util {
 
+namespace {
+
+// Reads on until the text ends with the end of a record, which goes. Before from none can end.
+void read_record(FILE* file, const xstring& record_end, xstring& text, u64 from) {
+    for (int c; (c = std::getc(file)) != EOF;) {
+        const char byte = char(c);
+        text.append(&byte, 1);
+        const xstring_view record(text.data + from, text.length - from);
+        if (record_end.length == 0 || !algorithm::str::ends_with(record, record_end)) continue;
+        text.resize(text.length - record_end.length);
+        return;
+    }
+}
+
+}  // namespace
+
 bool read_text(const xstring& path, xstring& buf) {
     return read_file(path, buf) || refuse("unable to open file %.*s\n", path);
 }
@@ -32,17 +48,8 @@ bool read_csv_ex_col(const xstring& path, const xstring& name, const xstring& re
 }
 
 bool read_a_line(FILE* file, const xstring& record_end, xstring& line) {
-    if (!file) return false;
-    const u64 start = line.length;
-    for (int c; (c = std::getc(file)) != EOF;) {
-        const char byte = char(c);
-        line.append(&byte, 1);
-        const xstring_view record(line.data + start, line.length - start);
-        if (record_end.length == 0 || !algorithm::str::ends_with(record, record_end)) continue;
-        line.resize(line.length - record_end.length);
-        break;
-    }
-    return true;
+    if (file) read_record(file, record_end, line, line.length);
+    return file;
 }
 
 bool read_records(FILE* file, const xstring& record_end, const u64& size, xstring& buf) {
@@ -50,8 +57,11 @@ bool read_records(FILE* file, const xstring& record_end, const u64& size, xstrin
     buf.resize(size);
     const u64 came = size ? std::fread(buf.data, 1, size, file) : 0;
     buf.resize(came);
-    return (came == size || std::feof(file)) && read_a_line(file, record_end, buf) &&
-           !std::ferror(file);
+    u64 last = 0;  // where the last record begins: its end may be there in part
+    algorithm::str::each_occurrence(buf, record_end,
+                                    [&](u64 at) { last = at + record_end.length; });
+    read_record(file, record_end, buf, last);
+    return !std::ferror(file);
 }
 
 }  // namespace vor::util

@@ -97,8 +97,8 @@ bool read_csv_ex_once(FILE* file, const xstring& record_end, const xstring& sepa
 // size bytes and the rest of the record that they end in.
 bool read_records(FILE* file, const xstring& record_end, const u64& size, xstring& buf);
 
-// False after a read error. Blank records are rows without fields, or left out with skip_empty:
-// then no rows can mean blank lines as well as the end of the file.
+// False after a read error. Blank records are rows without fields, or left out with skip_empty. No
+// rows can mean blank records as well as the end of the file: feof tells.
 template <class Rows>
 bool read_csv_ex_some_lines(FILE* file, const xstring& record_end, const xstring& separator,
                             const bool& skip_empty, const u64& size, xstring& buf, Rows& rows) {

@@ -135,5 +135,18 @@ TEST_F(csv_readers, go_on_where_an_open_file_stands) {
     }
 }
 
+// Wherever a batch ends, the next one goes on there: within a record, or within its end.
+TEST_F(csv_readers, batches_of_all_sizes_give_the_same_rows) {
+    std::ofstream(path.data) << "a,1\n\n\nb\n\n\n\nc";
+    for (u64 size = 0; size < 14; ++size) {
+        FILE* const file = std::fopen(path.data, "rb");
+        vector<vector<xstring>> rows;
+        while (!std::feof(file))
+            ASSERT_TRUE(read_csv_ex_some_lines(file, "\n\n", ",", true, size, rows));
+        std::fclose(file);
+        EXPECT_EQ(show(rows), "((a)(1))((\nb))((c))") << size;
+    }
+}
+
 }  // namespace
 }  // namespace vor::util
