@@ -171,8 +171,9 @@ struct dataset {
     bool from_string(const xstring_view& in);
 
     // --- order and position (db/dataset_rows.cpp); positions count from 1 ---
-    // With a count only the first rows stay, which takes little more than a look at each.
-    void order_by(const adt::vector<u64>& keys, bool descending = false, u64 count = ~u64{0},
+    // With a count only the first rows stay, which takes little more than a look at each. False,
+    // without a change, when a key is no column.
+    bool order_by(const adt::vector<u64>& keys, bool descending = false, u64 count = ~u64{0},
                   adt::vector<u64>* ends = nullptr);
     void reverse();
     void shuffle();
@@ -185,8 +186,6 @@ struct dataset {
     // Orders the rows by the keys and adds, for each run of equal keys, the index behind its last
     // row.
     void group_by(const adt::vector<u64>& keys, adt::vector<u64>& ends);
-    // Orders the rows by the keys and keeps one for each key.
-    void unqiue_by(const adt::vector<u64>& keys);
     // Keeps the listed columns, or with except all others, in their present order.
     void project(const adt::vector<u64>& columns, bool except);
     // Appends the other set's rows. False, without a change, when the kinds of a column differ.
@@ -218,7 +217,9 @@ struct dataset {
     bool col_at(const xstring_view& name, col& out) const;
     bool col_at(u64 column, col& out) const;
     bool order_by(const adt::vector<xstring>& keys);
+    // Orders the rows by the keys and keeps one for each key.
     bool unqiue_by(const adt::vector<xstring>& keys);
+    bool unqiue_by(const adt::vector<u64>& keys);
     bool unqiue_by(u64 key);
     bool project(const adt::vector<xstring>& names, bool except);
     bool group_by(const adt::vector<xstring>& keys, adt::vector<dataset>& groups);

@@ -46,14 +46,17 @@ void keep(adt::vector<row>& lines, u64 from, u64 n) {
 
 }  // namespace
 
-void dataset::order_by(const adt::vector<u64>& keys, bool descending, u64 count,
+bool dataset::order_by(const adt::vector<u64>& keys, bool descending, u64 count,
                        adt::vector<u64>* ends) {
+    for (const u64 key : keys)
+        if (key >= cols()) return false;
     const adt::vector<u64> positions =
         sorted(key_cells(*this, keys), rows(), descending, count, ends);
     adt::vector<row> ordered;
     ordered.reserve_exact(positions.size);
     for (const u64 i : positions) ordered.push_back(lines[i]);
     lines.swap(ordered);
+    return true;
 }
 
 void dataset::reverse() {
@@ -87,13 +90,6 @@ void dataset::range(u64 from, u64 to) {
 
 void dataset::group_by(const adt::vector<u64>& keys, adt::vector<u64>& ends) {
     order_by(keys, false, rows(), &ends);
-}
-
-void dataset::unqiue_by(const adt::vector<u64>& keys) {
-    adt::vector<u64> ends;
-    group_by(keys, ends);
-    for (u64 i = 1; i < ends.size; ++i) lines[i] = lines[ends[i - 1]];
-    lines.size = ends.size;
 }
 
 void dataset::project(const adt::vector<u64>& columns, bool except) {

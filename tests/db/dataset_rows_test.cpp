@@ -76,6 +76,7 @@ TEST(dataset_rows, order_of_many_rows) {
     };
     dataset set;
     set.resize(3000, 2);
+    set.names.resize(2);
     for (u64 i = 0; i < set.rows(); ++i) {
         set.lines[i].id = i;
         for (val& v : set.lines[i].values) v = any();

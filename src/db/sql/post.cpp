@@ -37,8 +37,7 @@ bool eval_order(const node& order, dataset& set, u64 count) {
     }
     adt::vector<u64> keys;
     if (!columns_of(set, order, keys)) return false;
-    set.order_by(keys, has_literal(order, "desc"), count ? count : set.rows());
-    return true;
+    return set.order_by(keys, has_literal(order, "desc"), count ? count : set.rows());
 }
 
 bool eval_project(const node& project, dataset& set) {

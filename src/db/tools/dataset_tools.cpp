@@ -130,24 +130,26 @@ bool dataset::col_at(const xstring_view& name, col& out) const {
 
 bool dataset::order_by(const name_list& keys) {
     adt::vector<u64> columns;
-    if (!indexes_of(*this, keys, columns)) return false;
-    order_by(columns);
-    return true;
+    return indexes_of(*this, keys, columns) && order_by(columns);
 }
 
 bool dataset::unqiue_by(const name_list& keys) {
     adt::vector<u64> columns;
-    if (!indexes_of(*this, keys, columns)) return false;
-    unqiue_by(columns);
+    return indexes_of(*this, keys, columns) && unqiue_by(columns);
+}
+
+bool dataset::unqiue_by(const adt::vector<u64>& keys) {
+    adt::vector<u64> ends;
+    if (!order_by(keys, false, rows(), &ends)) return false;
+    for (u64 i = 1; i < ends.size; ++i) lines[i] = lines[ends[i - 1]];
+    lines.size = ends.size;
     return true;
 }
 
 bool dataset::unqiue_by(u64 key) {
-    if (key >= cols()) return false;
     adt::vector<u64> columns;
     columns.push_back(key);
-    unqiue_by(columns);
-    return true;
+    return unqiue_by(columns);
 }
 
 bool dataset::project(const name_list& listed, bool except) {
@@ -172,7 +174,9 @@ bool dataset::group_by(const name_list& keys, adt::vector<dataset>& groups) {
 
 bool dataset::join_h(const xstring_view& key, const xstring_view& other_key, const dataset& other) {
     const u64 column = index_of(key), other_column = other.index_of(other_key);
-    return column != npos && other_column != npos && join_h(column, other_column, other);
+    if (column == npos || other_column == npos) return false;
+    if (&other == this) return join_h(column, other_column, dataset(other));  // it moves its values
+    return join_h(column, other_column, other);
 }
 
 // ---- sets of rows

@@ -72,7 +72,7 @@ TEST(dataset_tools, columns_by_name) {
              return s.project(list({"w", "k"}), false);
          },
          "k,w|1:2,1|2:1,2|3:2,3"},
-        {"join", [](dataset& s) { return s.join_h("w", "k", dataset(s)); },
+        {"join with itself", [](dataset& s) { return s.join_h("w", "k", s); },
          "k,v,w,k,v,w|1:2,x,1,1,y,2|2:1,y,2,2,x,1"},
         {"join on none", [](dataset& s) { return s.join_h("w", "x", dataset(s)); }, nullptr},
         {"join texts on dates",
