@@ -1,3 +1,5 @@
+// The path of what lies in a directory.
+
 #pragma once
 
 #include "adt/xstring.h"

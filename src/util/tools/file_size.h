@@ -1,3 +1,5 @@
+// The size of a file that need not be open.
+
 #pragma once
 
 #include <filesystem>
