@@ -8,6 +8,7 @@
 #include "db/sql/guarded.h"
 #include "db/sql/literals.h"
 #include "db/sql/sql.h"
+#include "db/sql/syntax_error.h"
 #include "util/read_file.h"
 #include "util/refuse.h"
 
@@ -48,8 +49,8 @@ struct sql::script_part {
 
 namespace {
 
-bool report(const char* what, u64 position, const xstring_view& text) {
-    return util::refuse("%s at position: %d\n        ->%.*s\n", what, int(position), text);
+bool report(const char* what, u64 position, const xstring_view& text, const xstring& why = "") {
+    return util::refuse("%s at position: %d%.*s\n        ->%.*s\n", what, int(position), why, text);
 }
 
 xstring_view line_at(const char* at, const char* end) {
@@ -114,17 +115,17 @@ bool sql::exec_from_str(const xstring_view& script) {
             one_by_one = now->start;
             if (now->start != start) now->parse(start, end);
         }
-        const char* failure = now->failure;
-        bool broken = !now->tree;
+        const script_part* broken = now->tree ? nullptr : now;
         if (!broken) {
             next->parse(now->tree->end(), end);
-            if (next->start != end && !next->tree && !now->has_semicolon()) {
-                broken = true;
-                if (next->failure > failure) failure = next->failure;
-            }
+            if (next->start != end && !next->tree && !now->has_semicolon())
+                broken = next->failure > now->failure ? next : now;
         }
-        if (broken)
-            return report("syntax error", u64(failure - script.data), line_at(now->start, end));
+        if (broken) {
+            const char* const at = broken->failure;
+            return report("syntax error", u64(at - script.data), line_at(now->start, end),
+                          explain_syntax({broken->start, u64(end - broken->start)}, at));
+        }
         if (!execute(*now->tree, set)) {
             report("exec failed", u64(now->start - script.data), now->tree->text());
             if (in_script == after_failure::stop || ending) return false;

@@ -172,7 +172,8 @@ TEST(backup, that_fails_half_way_changes_nothing) {
          " \"        ->insert into u (a) values (1), (1);\""
          " \"exec create from table 'u' failed.\""},
         {{good, {"75_1", "nonsense"}},
-         "refused \"syntax error at position: 0\" \"        ->nonsense\""
+         "refused \"syntax error at position: 0, at \"nonsense\": "
+         "expected select, insert, update, delete or another statement\" \"        ->nonsense\""
          " \"exec create from table 'u' failed.\""},
         {{good, {"75_1", ""}},
          "refused \"the script is empty.\" \"exec create from table 'u' failed.\""},
