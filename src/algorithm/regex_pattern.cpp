@@ -213,7 +213,6 @@ private:
         if (index != no_state) return index;
         ranges set;
         add_to(set, node);
-        if (set.empty()) valid = false;
         sets.push_back(std::move(set));
         return index = u32(sets.size() - 1);
     }
