@@ -253,7 +253,8 @@ catalogue::change::change(catalogue& c, op code, const xstring_view& name, bool 
     u64 index = 0;
     if (code == op::make) {
         index = c.free_slot(wanted);
-        if (index == none) util::refuse("%.*s holds as many names as it can.\n", c.dir);
+        if (index == none && wanted == none)
+            util::refuse("%.*s holds as many names as it can.\n", c.dir);
     } else if (code != op::install) {
         before = c.find(name);
         index = before ? before->index : none;

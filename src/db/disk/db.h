@@ -63,8 +63,8 @@ public:
     // ---- For programs of one's own: tools/db.cpp
 
     u64 tab_count() const;
-    bool clear_tabs();                                        // drops every table
-    bool rename_tab(const xstring& from, const xstring& to);  // the table gets another tab object
+    bool clear_tabs();                                 // drops every table
+    bool rename_tab(xstring from, const xstring& to);  // the table gets another tab object
     // New tables without columns: anywhere, or in this free slot of the catalogue.
     bool insert_tab(const xstring& name);
     bool insert_tab_at(u64 slot, const xstring& name);

@@ -2,6 +2,7 @@
 //
 // Like creating and dropping, all but the count needs the database's lock exclusively.
 
+#include <algorithm>
 #include <cstdio>
 
 #include "db/disk/catalogue.h"
@@ -13,33 +14,33 @@
 namespace vor::db::disk {
 
 u64 db::tab_count() const {
-    return tables.count;
+    adt::vector<xstring> names;
+    return tables_name(names);
 }
 
 bool db::clear_tabs() {
-    while (tables.count) {
-        const xstring name = tables.begin()->value.first;
-        if (!drop_tab(name)) return false;
-    }
-    return true;
+    adt::vector<xstring> names;
+    tables_name(names);
+    return std::all_of(names.begin(), names.end(), [&](const xstring& n) { return drop_tab(n); });
 }
 
-bool db::rename_tab(const xstring& from, const xstring& to) {
+// The old name by value: it may be the one that the table itself keeps.
+bool db::rename_tab(xstring from, const xstring& to) {
     const tab* table = tab_of(from);
-    if (!table || !table->registered || is_exists_tab(to) || !usable_table_name(to)) return false;
-    if (!commit_unit::settle(*this) || !flush_journal()) return false;
-    const xstring path = path_of(dir, to);
-    if (!is_free(to)) return false;
+    if (!table || !table->registered || !usable_table_name(to)) return false;
+    claim taken(*this, to);
+    if (!taken || !commit_unit::settle(*this) || !flush_journal() || !is_free(to)) return false;
 
     catalogue::change change(*meta, catalogue::op::rename, from);
     // The slot first: repair reads there under which name the directory may be.
     if (!change || !meta->rename(change.slot, to)) return false;
     tables.erase(from);
-    const bool moved = std::rename(path_of(dir, from).data, path.data) == 0;
+    const bool moved = std::rename(path_of(dir, from).data, path_of(dir, to).data) == 0;
     if (!moved && !meta->rename(change.slot, from)) {
         change.leave_to_repair();
         return false;
     }
+    if (moved) taken.keep();
     const xstring& name = moved ? to : from;
     tables.insert_or_assign(name) = std::make_unique<tab>(*this, name, true);
     return change.finish() && moved;

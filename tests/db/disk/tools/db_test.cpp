@@ -42,9 +42,14 @@ TEST_F(db_tools, renames_a_table) {
     for (const char* name : {"other", "old", "../new", "meta", ""})
         EXPECT_FALSE(base->rename_tab("old", name)) << name;
     EXPECT_FALSE(base->rename_tab("new", "x"));
+    {
+        const std::unique_ptr<tab> unfinished = base->make_tab("new");
+        EXPECT_FALSE(base->rename_tab("old", "new"));
+        EXPECT_EQ(base->tab_count(), 2u);
+    }
     EXPECT_EQ(names(), "old other ");
 
-    EXPECT_TRUE(base->rename_tab("old", "new"));
+    EXPECT_TRUE(base->rename_tab(base->tab_of("old")->name(), "new"));
     for (const char* row : {"2 y", "3 z"}) {
         SCOPED_TRACE(row);
         EXPECT_EQ(names(), "new other ");
