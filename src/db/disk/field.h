@@ -224,18 +224,18 @@ void field<T>::reload() {
 
 template <class T>
 bool field<T>::insert(const T& v) {
-    const entry row = {last_id + 1, v};
-    if (!reinsert(row)) return false;
-    ++last_id;
-    return true;
+    return reinsert({last_id + 1, v});
 }
 
 template <class T>
 bool field<T>::reinsert(const entry& row) {
     if (!idx->insert(row)) return false;
-    if (rows.insert(row)) return true;
-    idx->delete_eq(row);
-    return false;
+    if (!rows.insert(row)) {
+        idx->delete_eq(row);
+        return false;
+    }
+    last_id = std::max(last_id, row.row_id);
+    return true;
 }
 
 template <class T>

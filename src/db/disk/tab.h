@@ -240,7 +240,7 @@ private:
     bool settle() const;
 
     using put_cell = bool (tab_fd::*)(u64 id, const val& v);
-    bool write_back(const dataset& saved, put_cell put);
+    bool write_back(const dataset& saved, const row_target& to, put_cell put);
 
     bool select_from_columns(const row_target& from, const id_list& ids, dataset& out) const;
 

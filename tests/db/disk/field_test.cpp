@@ -32,8 +32,8 @@ TEST(field, hands_out_row_ids_without_gaps) {
     col.open();
     EXPECT_EQ(col->last_id, 2u);
     EXPECT_TRUE(col->reinsert({9, 1}));
-    EXPECT_EQ(col->last_id, 2u);
-    EXPECT_EQ(col.rows(), (rows_t{{1, 7}, {2, 8}, {9, 1}}));
+    EXPECT_TRUE(col->insert(2));
+    EXPECT_EQ(col.rows(), (rows_t{{1, 7}, {2, 8}, {9, 1}, {10, 2}}));
 }
 
 TEST(field, updates_a_row_in_both_trees_or_in_none) {

@@ -257,12 +257,12 @@ TEST_F(table_test, updates_all_rows_or_none) {
         {"b a", columns({{8, 9}, {5}}), ids({3, 1}), true, "1:5,9 2:7,2 3:5,8"},
         {"a b", columns({{0}, {4, 2}}), ids({3, 1}), false, "1:5,9 2:7,2 3:5,8"},
         {"b", columns({{6}}), ids({1, 2}), false, "1:5,9 2:7,2 3:5,8"},
-        {"b", columns({{6, 9, 7}}), ids({1, 2, 1}), true, "1:5,7 2:7,9 3:5,8"},
-        {"a b", columns({{0}}), ids({1}), false, "1:5,7 2:7,9 3:5,8"},
-        {"a c", columns({{0}, {0}}), ids({1}), false, "1:5,7 2:7,9 3:5,8"},
-        {"a", columns({{}}), ids({1}), false, "1:5,7 2:7,9 3:5,8"},
-        {"a", columns({{0}}), ids({9}), false, "1:5,7 2:7,9 3:5,8"},
-        {"nosuch", columns({{0}}), {}, true, "1:5,7 2:7,9 3:5,8"},
+        {"b", columns({{6, 9, 2}}), ids({1, 2, 1}), true, "1:5,2 2:7,9 3:5,8"},
+        {"a b", columns({{0}}), ids({1}), false, "1:5,2 2:7,9 3:5,8"},
+        {"a c", columns({{0}, {0}}), ids({1}), false, "1:5,2 2:7,9 3:5,8"},
+        {"a", columns({{}}), ids({1}), false, "1:5,2 2:7,9 3:5,8"},
+        {"a", columns({{0}}), ids({9}), false, "1:5,2 2:7,9 3:5,8"},
+        {"nosuch", columns({{0}}), {}, true, "1:5,2 2:7,9 3:5,8"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.after);
@@ -293,6 +293,21 @@ TEST_F(table_test, deleted_rows_come_back_under_their_ids) {
     EXPECT_EQ(show(*table), "1:1,x 2:2,y 3:3,z");
     EXPECT_TRUE(insert(*table, "4 w"));
     EXPECT_EQ(table->now_id(), 4);
+
+    // A table that was opened anew has forgotten their ids.
+    EXPECT_EQ(table->del(ids({1, 3, 4})), 3);
+    table = reopen("t");
+    EXPECT_TRUE(table->undo_del(saved));
+    EXPECT_TRUE(insert(*table, "5 v"));
+    EXPECT_EQ(show(*table), "1:1,x 2:2,y 3:3,z 4:5,v");
+
+    // All come back, or none: x is taken.
+    EXPECT_EQ(table->del(ids({1, 3})), 2);
+    EXPECT_TRUE(insert(*table, "6 x"));
+    EXPECT_FALSE(table->undo_del(saved));
+    EXPECT_TRUE(add_columns(*table, "c i32"));
+    EXPECT_FALSE(table->undo_del(saved));
+    EXPECT_EQ(show(*table), "2:2,y,0 4:5,v,0 5:6,x,0");
     EXPECT_EQ(faults(*table), "");
 }
 

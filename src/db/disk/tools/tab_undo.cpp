@@ -1,6 +1,7 @@
 // Takes finished changes of rows back. Statements don't need this: they drop their commit unit.
 
 #include "db/disk/commit_unit.h"
+#include "db/disk/row_order.h"
 #include "db/disk/tab.h"
 #include "db/disk/tab_fd.h"
 
@@ -26,28 +27,36 @@ bool tab::update_for_trans(const name_list& names, const adt::vector<dataset::co
     if (ids.size && !select_from_id(names, ids, before)) return false;
     before.names = names;
     if (!update(names, values, ids)) return false;
+    // A row that is named again held by then what it had got the time before.
+    const row_order rows = in_order(ids);
+    for (u64 i = 1; i < rows.size; ++i) {
+        if (rows[i].id != rows[i - 1].id) continue;
+        for (u64 c = 0; c < names.size; ++c)
+            before.at(rows[i - 1].at, c) = values[c].val_at(rows[i].at);
+    }
     if (before.rows() && before.cols()) saved = std::move(before);
     return true;
 }
 
 bool tab::undo_update(const dataset& saved) {
-    return write_back(saved, &tab_fd::update);
+    row_target to;
+    return is_open() && columns_at(saved.names, to) && write_back(saved, to, &tab_fd::update);
 }
 
 bool tab::undo_del(const dataset& saved) {
-    return write_back(saved, &tab_fd::reinsert);
+    row_target to;
+    return saved.rows() == 0 ||
+           (resolve(saved.names, to) && write_back(saved, to, &tab_fd::reinsert));
 }
 
 // Last row first: a row that was saved twice ends with what it held at the beginning.
-bool tab::write_back(const dataset& saved, put_cell put) {
-    row_target to;
-    if (!is_open() || !columns_at(saved.names, to)) return false;
+bool tab::write_back(const dataset& saved, const row_target& to, put_cell put) {
     commit_unit unit(owner);
     unit.join(to);
     for (u64 c = 0; c < to.size; ++c) {
         for (u64 r = saved.rows(); r--;) {
             const dataset::row& row = saved.row_at(r);
-            (to[c]->*put)(row.id, row.values[c]);
+            if (!(to[c]->*put)(row.id, row.values[c])) return false;
         }
     }
     return unit.commit();
