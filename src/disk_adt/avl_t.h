@@ -31,14 +31,14 @@ public:
     bool insert(const E& entry) {
         operation op(store());
         const bool is_new = ins_i(entry);
-        return finish(op) && is_new;
+        return op.commit() && is_new;
     }
 
     // False when there is no such entry or the store can't write; nothing changes then.
     bool erase(const E& entry) {
         operation op(store());
         const bool found = erase_i(entry);
-        return finish(op) && found;
+        return op.commit() && found;
     }
 
     // Both within an operation that the caller has begun and ends.
@@ -61,7 +61,7 @@ public:
         operation op(store());
         const i64 node = sized ? find_node(*this, entry.row_id) : find(entry).node;
         if (node != no_node) overwrite(node, bytes(entry).data);
-        return finish(op) && node != no_node;
+        return op.commit() && node != no_node;
     }
 
     // Puts fresh entries in place of all that these rows have. One walk: the nodes keep their
@@ -105,7 +105,7 @@ public:
             settle(1000);
             store().ease();
         }
-        return finish(op);
+        return op.commit();
     }
 
     // ---- Many entries in and out, for programs of one's own: tools/whole_trees.h

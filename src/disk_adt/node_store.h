@@ -19,6 +19,7 @@
 
 #include <memory>
 #include <shared_mutex>
+#include <utility>
 
 #include "adt/types.h"
 #include "adt/xstring.h"
@@ -176,7 +177,8 @@ private:
     node_store& store;
 };
 
-// One operation on a store: commit() ends it, an early return or an exception takes it back.
+// One operation on a store: commit() ends it, an early return or an exception takes it back. At its
+// end nobody may hold a pointer into the store: that is the time to give memory back.
 class operation {
 public:
     explicit operation(node_store& s) : store(&s) { s.begin_op(); }
@@ -190,7 +192,7 @@ public:
 
     [[nodiscard]] bool commit() {
         const bool ok = store->cancel_log();
-        store = nullptr;
+        std::exchange(store, nullptr)->ease();
         return ok;
     }
 

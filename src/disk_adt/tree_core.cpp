@@ -60,13 +60,6 @@ void tree_core::update_size(i64 pos) {
     set_field(store_->edit(pos), subtree_size_at, size);
 }
 
-// Between two operations nobody holds a pointer into the store.
-bool tree_core::finish(operation& op) {
-    const bool done = op.commit();
-    store_->ease();
-    return done;
-}
-
 void tree_core::attach(i64 parent, u64 side, const void* entry) {
     u8 record[longest_node];
     set_field(record, parent_at, parent);
@@ -221,7 +214,7 @@ bool tree_core::clear() {
     store_->set_root(no_node);
     u64 freed = 0;
     clear(top, freed);
-    return finish(op);
+    return op.commit();
 }
 
 // Frees a subtree, its top last.
@@ -247,7 +240,7 @@ bool tree_core::erase_rows(const row_set& gone) {
         }
     }
     store_->set_root(link(staying.data, staying.size, no_node));
-    return finish(op);
+    return op.commit();
 }
 
 // Makes a balanced tree of nodes whose entries are in order, and returns its top: the lower middle

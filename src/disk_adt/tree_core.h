@@ -58,9 +58,6 @@ public:
     i64 p_node(i64 pos) const { return get_field<i64>(store_->view(pos), parent_at); }
 
 protected:
-    // Ends an operation. False: it could not be written and nothing has changed.
-    bool finish(operation& op);
-
     // What follows changes the tree within an open operation.
 
     // Hangs a new leaf below parent, at its left_at or right_at link; a tree without nodes has the

@@ -11,7 +11,7 @@
 // Both classes are views: the store has opened the files, and outlives them. A change is whole on
 // disk when it answers true, and absent when it answers false. Several become one between
 // store->begin_op() and cancel_log(). In the files of a tree, nothing checks that they leave a tree
-// behind.
+// behind. The journal grows with every change: flush it when journal::wants_flush says so.
 
 #pragma once
 
@@ -50,6 +50,7 @@ public:
         }
         if (!holds(pos, n)) return false;
         std::memcpy(to, store.view(start_of(pos)) + pos % sizeof(T), n);
+        store.ease();
         return true;
     }
     [[nodiscard]] bool modify(u64 pos, const void* from, u64 n) {

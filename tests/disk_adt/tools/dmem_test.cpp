@@ -104,5 +104,18 @@ TEST_F(dmem, ends_several_changes_together) {
     }
 }
 
+TEST_F(dmem, gives_memory_back_between_calls) {
+    dmem_l<point> points(*store);
+    ASSERT_EQ(points.append(20'000, {1, 2, 3}), 0);
+    ASSERT_TRUE(log.flush());
+    frame_pool::set_limit(4);
+    point p;
+    for (u64 i = 0; i < 20'000; i += 100) {
+        ASSERT_TRUE(points.fetch(i, p));
+        EXPECT_FALSE(frame_pool::is_full()) << i;
+    }
+    frame_pool::set_limit(0);
+}
+
 }  // namespace
 }  // namespace vor::disk_adt
