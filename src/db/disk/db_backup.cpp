@@ -49,6 +49,7 @@ bool db::backup(const xstring& file, bool overwrite, const std::function<void()>
     tables_name(names);
     for (const xstring& name : names) {
         const tab* table = tab_of(name);
+        if (!table->can_be_used()) return false;
         if (table->cols() == 0) continue;  // no statement makes such a table
         if (!scripts.app(script_name(name, stamp, number++))) return util::report_errno(dir);
         if (!table->save_as_sql(archive, name))

@@ -51,6 +51,7 @@ TEST(tab_tools, selects_updates_and_lets_go) {
         EXPECT_EQ(table.cols(), 0u);
         EXPECT_FALSE(add_columns(table, "a i32"));
         EXPECT_FALSE(insert(table, ""));
+        EXPECT_FALSE(base.backup(dir / "without_it", false));
     }
     db base(dir / "qdb");
     EXPECT_EQ(show(*base.tab_of("t")), "1:7,x,2024-01-01 2:2,y,2024-01-02 3:7,z,2024-01-03");
