@@ -60,7 +60,8 @@ public:
     bool insert_tab(std::unique_ptr<tab> table, u64 slot = any_slot);
     bool drop_tab(const xstring& name);
 
-    // ---- For programs of one's own: tools/db.cpp
+    // ---- For programs of one's own: tools/db.cpp. Like creating and dropping, all but the count
+    // needs the lock exclusively.
 
     u64 tab_count() const;
     bool clear_tabs();                                 // drops every table

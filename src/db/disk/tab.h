@@ -181,7 +181,8 @@ public:
     // Of texts, the lines aren't checked before the first row goes in.
     bool import_csv_from_str(const xstring& text, const xstring& separator);
     bool import_csvs_from_str(const xstring& text, const xstring& separator);
-    // A load replaces all rows, an import the values of one column.
+    // A load replaces all rows, an import the values of one column. Both exchange files: nobody
+    // else may use the database meanwhile.
     bool load_bins(const name_list& names, const adt::vector<xstring>& paths);
     bool import_from(const xstring& path, const xstring& column);
     bool import_from(const adt::vector<val>& values, const xstring& column);

@@ -1,6 +1,4 @@
 // Tables of a database: counting, renaming and dropping all, new ones by their name alone.
-//
-// Like creating and dropping, all but the count needs the database's lock exclusively.
 
 #include <algorithm>
 #include <cstdio>

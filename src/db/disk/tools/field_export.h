@@ -1,4 +1,4 @@
-// field<T>::export_to: what import_from reads from a stream.
+// field<T>::export_to writes a column into a stream, from which import_from reads it.
 
 #pragma once
 

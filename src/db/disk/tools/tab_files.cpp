@@ -3,8 +3,7 @@
 //   value files   the values of one column each (value_file.h)
 //   entries       rows of one column with their ids (disk_adt/tools/whole_trees.h), in any order
 //
-// Columns are built beside and put in place like those of a load, so a refusal changes nothing, and
-// nobody else may use the database meanwhile.
+// Columns are built beside and put in place like those of a load, so a refusal changes nothing.
 
 #include <algorithm>
 
