@@ -27,8 +27,8 @@ public:
 
     // Nanoseconds since the last call or reset; 0 when the clock was set back meanwhile.
     u64 ens() {
-        const u64 time = now();
-        const u64 passed = time > last ? time - last : 0;
+        const i64 time = now();
+        const u64 passed = time > last ? static_cast<u64>(time - last) : 0;
         last = time;
         total += passed;
         return passed;
@@ -38,10 +38,10 @@ public:
     void skip(const u64& n) { total -= n; }  // without these
 
 private:
-    static u64 now() { return static_cast<u64>(system_ns() - atmb); }
+    static i64 now() { return system_ns() - atmb; }  // negative: it was set back to before that
 
     u64 total;
-    u64 last;
+    i64 last;
 };
 
 }  // namespace vor
