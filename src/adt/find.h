@@ -32,17 +32,4 @@ inline i64 last(const char* text, i64 begin, i64 end, const char* pattern, u64 n
     return -1;
 }
 
-// From the first opening delimiter in [begin, end] to the first closing one behind it: from and to
-// are where the two start. False, and nothing written, when there is no such pair.
-inline bool first_range_max_of(const char* text, i64 begin, i64 end, const char* open, u64 open_n,
-                               const char* close, u64 close_n, i64& from, i64& to) {
-    const i64 o = first(text, begin, end, open, open_n);
-    if (o < 0) return false;
-    const i64 c = first(text, o + static_cast<i64>(open_n), end, close, close_n);
-    if (c < 0) return false;
-    from = o;
-    to = c;
-    return true;
-}
-
 }  // namespace vor::algorithm

@@ -1,10 +1,8 @@
 #include "algorithm/misc.h"
 
-#include <cstdio>
-#include <filesystem>
+#include <algorithm>
 #include <memory>
 #include <random>
-#include <string>
 #include <utility>
 
 namespace vor::algorithm {
@@ -51,19 +49,3 @@ u64 rnd_bw(u64 lo, u64 hi) {
 }
 
 }  // namespace vor::algorithm
-
-namespace vor {
-
-bool copy(const char* source, const char* destination) {
-    const std::string part = std::string(destination) + ".part";
-    std::error_code failed;
-    if (std::filesystem::copy_file(source, part, std::filesystem::copy_options::overwrite_existing,
-                                   failed) &&
-        std::rename(part.c_str(), destination) == 0) {
-        return true;
-    }
-    std::remove(part.c_str());
-    return false;
-}
-
-}  // namespace vor

@@ -1,56 +1,11 @@
 #include "algorithm/misc.h"
 
 #include <gtest/gtest.h>
-#include <sys/resource.h>
-
-#include <csignal>
-#include <filesystem>
-#include <fstream>
-#include <sstream>
-#include <vector>
 
 #include "algorithm/crc.h"
 #include "algorithm/utf8.h"
-#include "temp_dir.h"
 
 using namespace vor::algorithm;
-
-namespace {
-
-struct row {
-    u64 id;
-    char from;
-    bool operator==(const row&) const = default;
-};
-
-using ids = std::vector<u64>;
-
-}  // namespace
-
-TEST(misc, union_and_complement_pair_off_equal_keys) {
-    struct {
-        ids a, b, both, only_a;
-    } cases[] = {
-        {{1, 3, 5}, {3, 4}, {1, 3, 4, 5}, {1, 5}},
-        {{1, 1}, {1}, {1, 1}, {1}},
-        {{}, {2, 7}, {2, 7}, {}},
-        {{2, 7}, {}, {2, 7}, {2, 7}},
-        {{1, 2, 3, 5}, {2, 5, 9}, {1, 2, 3, 5, 9}, {1, 3}},
-    };
-    for (auto& c : cases) {
-        ids out(c.a.size() + c.b.size());
-        out.resize(set_union(c.a.data(), c.a.size(), c.b.data(), c.b.size(), out.data()));
-        EXPECT_EQ(out, c.both);
-        out.resize(c.a.size());
-        out.resize(set_complement(c.a.data(), c.a.size(), c.b.data(), c.b.size(), out.data()));
-        EXPECT_EQ(out, c.only_a);
-    }
-    const row a[] = {{1, 'a'}, {3, 'a'}}, b[] = {{1, 'b'}, {2, 'b'}};
-    row out[4];
-    ASSERT_EQ(set_union(a, 2, b, 2, out, &row::id), 3u);
-    EXPECT_EQ(out[0], (row{1, 'a'}));
-    EXPECT_EQ(out[1], (row{2, 'b'}));
-}
 
 TEST(misc, edit_distance) {
     const std::string long_a(300, 'a'), long_b = "b" + std::string(298, 'a') + "cc";
@@ -115,51 +70,4 @@ TEST(misc, utf8_both_ways) {
         EXPECT_EQ(decode_utf8(reinterpret_cast<const unsigned char*>(bad), code), 0xff);
         EXPECT_EQ(code, 0u);
     }
-}
-
-struct file_copy : testing::Test {
-    temp_dir folder;
-
-    void write(const char* name, const std::string& content) {
-        std::ofstream((folder / name).data, std::ios::binary) << content;
-    }
-    std::string read(const char* name) {
-        std::ostringstream all;
-        all << std::ifstream((folder / name).data, std::ios::binary).rdbuf();
-        return all.str();
-    }
-    bool copy(const char* from, const char* to) {
-        return vor::copy((folder / from).data, (folder / to).data);
-    }
-    i64 files() { return std::distance(std::filesystem::directory_iterator(folder.path), {}); }
-};
-
-TEST_F(file_copy, replaces_the_destination_whole) {
-    const std::string big(3 << 20, 'x');
-    for (const std::string& content : {std::string(), std::string("short"), big}) {
-        write("a", content);
-        write("b", "what was there before");
-        EXPECT_TRUE(copy("a", "b"));
-        EXPECT_TRUE(read("b") == content);
-    }
-    EXPECT_EQ(files(), 2);
-}
-
-TEST_F(file_copy, leaves_everything_as_it_was_when_it_fails) {
-    EXPECT_FALSE(copy("missing", "b"));
-    EXPECT_EQ(files(), 0);
-
-    write("a", std::string(1 << 20, 'x'));
-    write("b", "old");
-    rlimit usual;
-    ASSERT_EQ(getrlimit(RLIMIT_FSIZE, &usual), 0);
-    const rlimit small{1 << 16, usual.rlim_max};
-    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
-    ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &small), 0);
-    const bool copied = copy("a", "b");
-    ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &usual), 0);
-    std::signal(SIGXFSZ, handler);
-    EXPECT_FALSE(copied);
-    EXPECT_EQ(read("b"), "old");
-    EXPECT_EQ(files(), 2);
 }

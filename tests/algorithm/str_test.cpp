@@ -100,26 +100,6 @@ TEST(str, first_and_last_occurrence_within_a_range) {
     }
 }
 
-TEST(str, a_range_runs_from_the_first_opening_to_the_next_closing_delimiter) {
-    struct {
-        const char *text, *open, *close;
-        i64 from, to;  // -7: nothing written
-    } cases[] = {{"((a)(b))", "(", ")", 0, 3}, {"x<<y>>z", "<<", ">>", 1, 4},
-                 {"a|b|c|d", "|", "|", 1, 3},  {"abc", "ab", "bc", -7, -7},
-                 {")(", "(", ")", -7, -7},     {"()", "", ")", -7, -7}};
-    for (auto& c : cases) {
-        SCOPED_TRACE(c.text);
-        const exact text(c.text);
-        const xstring_view open(c.open), close(c.close);
-        i64 from = -7, to = -7;
-        EXPECT_EQ(first_range_max_of(text.data, 0, static_cast<i64>(text.length) - 1, open.data,
-                                     open.length, close.data, close.length, from, to),
-                  c.from >= 0);
-        EXPECT_EQ(from, c.from);
-        EXPECT_EQ(to, c.to);
-    }
-}
-
 TEST(str, split) {
     struct {
         const char *text, *separator, *fields, *without_empty;

@@ -49,7 +49,7 @@ i64 first_none_of_s(const T* text, i64 begin, i64 end, const T* set, u64 n) {
     return first_none_of(text, begin, end, set, n);
 }
 
-// Kin of first_range_max_of in adt/find.h: from and to are where the delimiters start.
+// from and to are where the delimiters start. False, and nothing written, without such a range.
 template <str::range_rule rule>
 bool range_of(const char* text, i64 begin, i64 end, const char* open, u64 open_n, const char* close,
               u64 close_n, i64& from, i64& to) {
@@ -59,6 +59,7 @@ bool range_of(const char* text, i64 begin, i64 end, const char* open, u64 open_n
 
 inline constexpr auto& range_min_of = range_of<str::range_rule::min>;
 inline constexpr auto& first_range_min_of = range_of<str::range_rule::ll_min>;
+inline constexpr auto& first_range_max_of = range_of<str::range_rule::ll>;
 inline constexpr auto& last_range_min_of = range_of<str::range_rule::rr_min>;
 inline constexpr auto& last_range_max_of = range_of<str::range_rule::rr>;
 

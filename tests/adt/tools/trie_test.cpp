@@ -1,4 +1,4 @@
-#include "adt/trie.h"
+#include "adt/tools/trie.h"
 
 #include <gtest/gtest.h>
 
