@@ -8,12 +8,16 @@
 
 #pragma once
 
-#include "adt/list.h"
 #include "adt/types.h"
 #include "adt/vector.h"
 #include "adt/xstring.h"
 #include "db/fn_list.h"
 #include "db/val.h"
+
+namespace vor::adt {
+template <class T, bool counted>
+class list;
+}
 
 namespace vor::db::disk {
 
@@ -127,7 +131,7 @@ struct dataset {
         void sort_by_val();
         void unique_val();  // keeps the first row of each value
         // The text in all mixtures of lower and upper case; at most 255 bytes and 24 letters.
-        static void all_cases_str(const xstring_view& text, adt::list_v1<xstring>& out);
+        static void all_cases_str(const xstring_view& text, adt::list<xstring, true>& out);
     };
 
     adt::vector<row> lines;

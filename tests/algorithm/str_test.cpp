@@ -5,7 +5,7 @@
 #include <memory>
 #include <string>
 
-#include "adt/list.h"
+#include "adt/tools/list.h"
 #include "adt/vector.h"
 #include "text.h"
 

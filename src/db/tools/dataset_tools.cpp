@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "adt/list.h"
+#include "adt/tools/list.h"
 #include "db/dataset.h"
 
 namespace vor::db::disk {

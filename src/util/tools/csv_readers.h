@@ -9,7 +9,7 @@
 
 #include <cstdio>
 
-#include "adt/list.h"
+#include "adt/tools/list.h"
 #include "adt/vector.h"
 #include "algorithm/str.h"
 #include "util/csv.h"

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "adt/list.h"
+#include "adt/tools/list.h"
 #include "text.h"
 
 using namespace vor::algorithm::str;

@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "adt/list.h"
+#include "adt/tools/list.h"
 #include "db/sets.h"
 #include "db/tools/prefix_path.h"
 

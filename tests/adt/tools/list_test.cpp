@@ -1,4 +1,4 @@
-#include "adt/list.h"
+#include "adt/tools/list.h"
 
 #include <gtest/gtest.h>
 
