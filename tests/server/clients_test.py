@@ -3,8 +3,9 @@
 import resource
 import threading
 import unittest
+from concurrent.futures import ThreadPoolExecutor
 
-from server import CLOSE, DONE, FAILED, ServerTest, login, many_rows, small_machine, text
+from server import CLOSE, DONE, FAILED, Client, ServerTest, login, many_rows, small_machine, text
 
 LONG = 'select seq(500000) as n'  # its reply fills every buffer on the way
 
@@ -86,7 +87,10 @@ class ClientsTest(ServerTest):
                 client = self.client()
                 client.run('drop table t')
                 self.assertEqual(client.run('create table t (n i64())'), DONE)
-                self.assertEqual([one.reply() for one in slow], [client.run(LONG)] * len(slow))
+                # At once: who takes nothing for long, waiting for the others, is given up.
+                with ThreadPoolExecutor(len(slow)) as readers:
+                    replies = list(readers.map(Client.reply, slow))
+                self.assertEqual(replies, [client.run(LONG)] * len(slow))
                 server.end()
 
     def test_heavy_statement(self):
