@@ -61,7 +61,7 @@ bool large_change::build(adt::vector<tab::content>& contents) {
         contents.push_back({column, column->builder()});
         contents[c].built->take(*column, parts[c]);
     }
-    return tab::build_all(contents) == contents.size;
+    return table.build_all(contents) == contents.size;
 }
 
 }  // namespace vor::db::disk

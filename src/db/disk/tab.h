@@ -211,8 +211,9 @@ private:
     };
 
     // Side by side: sorting and writing is most of a load. Answers how many were built before the
-    // first that failed.
-    static u64 build_all(const adt::vector<content>& contents);
+    // first that failed. They are on the device then: whoever waits for the exchange doesn't wait
+    // for that, too.
+    u64 build_all(const adt::vector<content>& contents) const;
 
     // Puts the new contents in place, all or none: all columns of the table, whose rows then have
     // the ids that were built, up to last_id. The journal is flushed before.

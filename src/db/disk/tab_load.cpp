@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "db/disk/column_builder.h"
+#include "db/disk/column_files.h"
 #include "db/disk/csv_cell.h"
 #include "db/disk/tab.h"
 #include "db/disk/tab_fd.h"
@@ -73,11 +74,14 @@ bool read_rows(util::csv_rows& records, const adt::vector<loaded>& columns, bool
 
 }  // namespace
 
-u64 tab::build_all(const adt::vector<content>& contents) {
+u64 tab::build_all(const adt::vector<content>& contents) const {
     std::vector<char> built(contents.size);
     util::side_by_side(contents.size, std::thread::hardware_concurrency(),
                        [&](u64 i) { built[i] = contents[i].built->build(); });
-    return u64(std::find(built.begin(), built.end(), false) - built.begin());
+    const u64 whole = u64(std::find(built.begin(), built.end(), false) - built.begin());
+    if (whole < contents.size || sync_files(dir, ".new")) return whole;
+    util::report_errno(dir);
+    return 0;
 }
 
 bool tab::load_columns(const xstring& path, const xstring& separator, bool hex, bool big) {
@@ -133,7 +137,7 @@ u64 tab::first_rows::add(const row_target& to, const adt::vector<val>& values) {
 }
 
 bool tab::first_rows::install(tab& table) {
-    if (!rows || build_all(contents) < contents.size) return false;
+    if (!rows || table.build_all(contents) < contents.size) return false;
     const std::unique_lock nobody_else(table.owner.lock);
     return table.now_id() == 0 && table.install(contents, rows);
 }
