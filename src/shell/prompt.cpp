@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
+#include <new>
 #include <utility>
 
 #include "algorithm/str.h"
@@ -44,6 +45,17 @@ constexpr char cut_text[] =
 }  // namespace
 
 input line_reader::next(xstring& line) {
+    try {
+        return find(line);
+    } catch (const std::bad_alloc&) {
+        buffer = {};
+        std::fputs("execute failed! a line doesn't fit into the memory: the rest is not read.\n",
+                   stdout);
+        return input::end;
+    }
+}
+
+input line_reader::find(xstring& line) {
     if (signalled) return input::interrupted;  // lines that have come stay unread
     u64 searched = begin;
     for (;;) {

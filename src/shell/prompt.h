@@ -18,7 +18,7 @@ enum class input { line, end, interrupted };
 //
 // No line runs in part. The last one of a file or a pipe may do without its line feed; what is
 // typed without one is dropped. Where a terminal has cut a line, the user is told so and an empty
-// one comes.
+// one comes. One that doesn't fit into the memory is the last.
 class line_reader {
 public:
     // With a flag that signal handlers set, there are no more lines as soon as one of them has run.
@@ -29,6 +29,7 @@ public:
     input next(adt::string::xstring& line);
 
 private:
+    input find(adt::string::xstring& line);
     bool wait() const;  // false: a signal came first
     bool fill();        // false: end of input
 

@@ -145,6 +145,11 @@ class LocalShellTest(unittest.TestCase):
         self.assertEqual(answers.count('\n| 100007 |'), 5)
         self.assertIn('| 9  ', self.run_session('select count(n) from log'))
 
+    def test_line_longer_than_the_memory(self):
+        answers = self.run_session('create table t (a u32())\n' + 'x' * (80 << 20) + '\nshow tables',
+                                   preexec_fn=small_machine(64))
+        self.assertRegex(answers, "execute failed! a line doesn't fit .*\nexit!\n$")
+
     def test_signals(self):
         for number, status, words in ((signal.SIGINT, 0, 'ctrl-c exit!'),
                                       (signal.SIGTERM, 255, 'catch signal: 15, abnormal.')):
