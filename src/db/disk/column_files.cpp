@@ -213,11 +213,14 @@ static bool remove_tree(int dir, const char* name) {
     if (::unlinkat(dir, name, 0) == 0 || errno == ENOENT) return true;
     const int inner = ::openat(dir, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
     if (inner < 0) return false;
-    if (const dir_handle handle{::fdopendir(inner)}) {
-        while (const dirent* entry = ::readdir(handle.get())) {
-            const xstring_view file(entry->d_name);
-            if (!(file == ".") && !(file == "..")) remove_tree(inner, entry->d_name);
-        }
+    const dir_handle handle(::fdopendir(inner));
+    if (!handle) {
+        ::close(inner);
+        return false;
+    }
+    while (const dirent* entry = ::readdir(handle.get())) {
+        const xstring_view file(entry->d_name);
+        if (!(file == ".") && !(file == "..")) remove_tree(inner, entry->d_name);
     }
     return ::unlinkat(dir, name, AT_REMOVEDIR) == 0;
 }

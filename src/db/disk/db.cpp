@@ -185,7 +185,7 @@ u64 db::tables_name(adt::vector<xstring>& out) const {
 // is removed.
 bool db::is_free(const xstring& table) const {
     const xstring path = path_of(dir, table);
-    if (is_unfinished(path)) return remove_tree(path);
+    if (is_unfinished(path)) return remove_tree(path) || util::report_errno(path);
     return ::rmdir(path.data) == 0 || errno == ENOENT ||
            util::refuse("%.*s is in the way: it belongs to no table, move it away first.\n", path);
 }

@@ -67,7 +67,7 @@ bool make_beside(disk::db& database, const work_on& make, const work_on& take) {
     const std::scoped_lock hold(making);
 
     const xstring beside = database.workshop();
-    if (!disk::remove_tree(beside)) return false;
+    if (!disk::remove_tree(beside)) return util::report_errno(beside);
     bool done;
     {
         disk::db fresh(beside);

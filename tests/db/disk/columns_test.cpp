@@ -2,6 +2,7 @@
 // dropping them, and what an interrupted change leaves behind.
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <filesystem>
 #include <fstream>
@@ -309,6 +310,14 @@ TEST_F(columns_test, a_new_table_takes_the_place_of_no_other_folder) {
     fs::create_directories(qdb + "/u/left");
     mark_unfinished(dir / "qdb/u", true);
     fs::create_directories(qdb + "/v");
+    rlimit files;
+    getrlimit(RLIMIT_NOFILE, &files);
+    const rlimit none{0, files.rlim_max};
+    testing::internal::CaptureStdout();
+    setrlimit(RLIMIT_NOFILE, &none);
+    EXPECT_FALSE(base->make_tab("u"));
+    setrlimit(RLIMIT_NOFILE, &files);
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), qdb + "/u: Too many open files.\n");
     EXPECT_TRUE(make_table(*base, "u", "a i32"));
     EXPECT_FALSE(is_unfinished(dir / "qdb/u"));
     EXPECT_TRUE(base->make_tab("v"));
