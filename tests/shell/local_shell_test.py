@@ -145,6 +145,15 @@ class LocalShellTest(unittest.TestCase):
         self.assertEqual(answers.count('\n| 100007 |'), 5)
         self.assertIn('| 9  ', self.run_session('select count(n) from log'))
 
+    def test_memory_after_a_load(self):
+        """What its threads needed is there again."""
+        columns = 'abcdefgh'
+        (self.dir / 't.csv').write_text('\n'.join([','.join(columns)] + [','.join('1' * 8)] * 9))
+        lines = ('create table t (' + ', '.join(f'{c} u32(true)' for c in columns) + ')',
+                 'load t from csv path = "t.csv"',
+                 'select count(a) as rows from t /*' + 'x' * (4 << 20) + '*/')
+        self.assertIn('| 9    |', self.run_session('\n'.join(lines), preexec_fn=small_machine(64)))
+
     def test_line_longer_than_the_memory(self):
         answers = self.run_session('create table t (a u32())\n' + 'x' * (80 << 20) + '\nshow tables',
                                    preexec_fn=small_machine(64))
