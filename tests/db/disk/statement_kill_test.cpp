@@ -153,7 +153,8 @@ protected:
             if (!entry.is_regular_file()) continue;
             std::string bytes(entry.file_size(), 0);
             std::ifstream(entry.path(), std::ios::binary).read(bytes.data(), bytes.size());
-            files[entry.path().string().substr(made.size())] = bytes;
+            bytes.resize(bytes.find_last_not_of('\0') + 1);
+            files[entry.path().string().substr(made.size())] = {bytes, entry.file_size()};
         }
         std::ofstream(dir.path + "/qdb.csv") << "c,a,b\nx,11,12\ny,21,22\n";
         find_states();
@@ -164,11 +165,10 @@ protected:
         fs::remove_all(dir.path + "/qdb");
         fs::create_directories(dir.path + "/qdb/t");
         fs::create_directories(dir.path + "/qdb/u");
-        for (const auto& [name, bytes] : files) {
+        for (const auto& [name, content] : files) {
             const std::string file = dir.path + "/qdb/" + name;
-            std::ofstream(file, std::ios::binary)
-                .write(bytes.data(), bytes.find_last_not_of('\0') + 1);
-            fs::resize_file(file, bytes.size());
+            std::ofstream(file, std::ios::binary) << content.bytes;
+            fs::resize_file(file, content.length);
         }
     }
 
@@ -188,7 +188,11 @@ protected:
     bool (*const run)(db& base) = GetParam().run;
     std::string before, after;
 
-    std::map<std::string, std::string> files;  // of the database as every case finds it
+    struct content {
+        std::string bytes;
+        u64 length;  // with the zeros behind them
+    };
+    std::map<std::string, content> files;  // of the database as every case finds it
     const u32 cache = util::write_cache_count;
     temp_dir dir;
     const xstring path = dir / "qdb";
