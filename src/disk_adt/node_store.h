@@ -88,7 +88,7 @@ public:
     // given back when it is short. To be called between two tree operations and every thousand
     // steps of a long walk.
     void ease() {
-        if (is_walked) records.leave_behind();
+        if (is_walked || records.is_passed()) records.leave_behind();
         if (frame_pool::is_full()) log.make_room(this);
     }
 

@@ -58,6 +58,10 @@ i64 rec_file::read(u64 at, void* to, u64 n) const {
     return static_cast<i64>(done);
 }
 
+i64 rec_file::read(u64 at, const iovec* parts, u64 count) const {
+    return ::preadv(fd, parts, static_cast<int>(count), static_cast<off_t>(at));
+}
+
 bool rec_file::write(u64 at, const void* from, u64 n) {
     while (n) {
         const ssize_t put = ::pwrite(fd, from, n, static_cast<off_t>(at));

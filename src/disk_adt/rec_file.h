@@ -37,6 +37,8 @@ public:
 
     // Number of bytes read: fewer than n at the end of the file, -1 when reading failed.
     i64 read(u64 at, void* to, u64 n) const;
+    // The same into several parts, in one call: it may end earlier.
+    i64 read(u64 at, const iovec* parts, u64 count) const;
 
     // All bytes, or false. The second form writes its parts one after the other and uses them up.
     [[nodiscard]] bool write(u64 at, const void* from, u64 n);

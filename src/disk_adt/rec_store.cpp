@@ -17,6 +17,7 @@ namespace {
 
 constexpr u64 pause = 1000;           // records between two looks at the memory
 constexpr u64 most_kept = 1ul << 20;  // bytes of undo entries, kept for the next operation
+constexpr u64 most_skipped = 4;       // blocks in a run, since the top of the tree is in memory
 
 // Behind its records, each frame has a bit for every record that the operation has touched: one for
 // 32 bytes, since nodes are longer than that, or one for 8 bytes in a free-slot file.
@@ -124,10 +125,36 @@ bool rec_store::load(u64 b) {
         return false;
     }
     memset(frame + got, 0, block_len - static_cast<u64>(got));
+    hold(b, frame);
+    run = b - run_end <= most_skipped ? run + 1 : 0;
+    run_end = b + 1;
+    if (run && !frame_pool::is_full()) load_behind();
+    return true;
+}
+
+void rec_store::hold(u64 b, u8* frame) {
     resident.push_back(static_cast<u32>(b));
     blocks[b].frame = frame;
     ++reads;
-    return true;
+}
+
+// Blocks that are read one behind the other come several at a time, since a call takes longer than
+// copying a block. What can't be read whole is left to load().
+void rec_store::load_behind() {
+    iovec parts[16];
+    const u64 most = std::min({run, std::size(parts), blocks.size - run_end});
+    resident.resize(resident.size + most);  // nothing below may throw
+    resident.size -= most;
+    u64 n = 0;
+    for (; n < most && !blocks[run_end + n].frame; ++n) parts[n] = {frame_pool::take(), block_len};
+    const i64 got = n ? file.read(head_len + run_end * block_len, parts, n) : 0;
+    const u64 whole = got < 0 ? 0 : static_cast<u64>(got) / block_len;
+    while (n > whole) frame_pool::give(static_cast<u8*>(parts[--n].iov_base));
+    for (u64 i = 0; i < n; ++i) {
+        hold(run_end, static_cast<u8*>(parts[i].iov_base));
+        blocks[run_end++].used = true;
+    }
+    run += n;
 }
 
 void rec_store::release(u64 r) {
@@ -205,6 +232,7 @@ void rec_store::mark_changed(u64 b) {
     if (blocks[b].changed) return;
     changed.push_back(static_cast<u32>(b));
     blocks[b].changed = true;
+    run = 0;
 }
 
 bool rec_store::first_touch(block& b, u64 in_block) {

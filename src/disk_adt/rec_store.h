@@ -110,6 +110,10 @@ public:
     void begin_walk() { reads = 0; }
     void leave_behind();
 
+    // The file is read from one end to the other for the first time. What it leaves behind comes
+    // back as fast as fresh memory would.
+    bool is_passed() const { return run > long_run && reads < blocks.size + blocks.size / 4; }
+
     // Before an operation ends: the disk has room for what the file will grow by, so a flush needs
     // none.
     [[nodiscard]] bool reserve();
@@ -135,6 +139,7 @@ private:
     };
 
     static const u8 outside[max_rec_len];
+    static constexpr u64 long_run = 64;
 
     u64 block_of(u64 pos) const {
         return static_cast<u64>(static_cast<unsigned __int128>(pos) * block_inverse >> 64);
@@ -153,6 +158,8 @@ private:
     }
 
     bool load(u64 b);
+    void load_behind();
+    void hold(u64 b, u8* frame);
     void release(u64 r);
     void mark_changed(u64 b);
     bool first_touch(block& b, u64 in_block);
@@ -196,6 +203,8 @@ private:
     u64 share = 1;
     u64 hand = 0;             // of the clock that goes round in resident
     u64 reads = 0;            // frames that a walk has loaded
+    u64 run = 0;              // how many were loaded one behind the other
+    u64 run_end = 0;          // the block behind them
     adt::vector<u8> nowhere;  // what edit gives when there is no record
 };
 
