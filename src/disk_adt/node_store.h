@@ -69,6 +69,10 @@ public:
     // over a damaged link ends.
     const u8* view(i64 pos) { return records.view(static_cast<u64>(pos)); }
 
+    // The same as a copy, for who needs few records of a tree that nobody uses yet: what lies
+    // around them isn't read.
+    void copy(i64 pos, u8* to) { records.copy(static_cast<u64>(pos), to); }
+
     // How many records lie directly behind that one in memory.
     u64 behind(i64 pos) const { return records.behind(static_cast<u64>(pos)); }
 

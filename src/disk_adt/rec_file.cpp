@@ -104,6 +104,12 @@ u64 rec_file::length() const {
     return ::fstat(fd, &about) == 0 ? static_cast<u64>(about.st_size) : 0;
 }
 
+u64 rec_file::written_from(u64 at) const {
+    const off_t found = ::lseek(fd, static_cast<off_t>(at), SEEK_DATA);
+    if (found >= 0) return static_cast<u64>(found);
+    return errno == ENXIO ? ~u64{0} : at;
+}
+
 bool rec_file::reserve(u64 from, u64 n) {
     rlimit longest;
     if (::getrlimit(RLIMIT_FSIZE, &longest) == 0 && from + n > longest.rlim_cur)

@@ -48,6 +48,10 @@ public:
 
     u64 length() const;  // 0 when it can't be told
 
+    // The first place from there on that was ever written, as far as the file system knows. What
+    // lies before it is zeros. Behind the end of the file when there is none.
+    u64 written_from(u64 at) const;
+
     // The disk keeps room for these bytes, which the file may grow by. The length stays. True, too,
     // where the file system can't do it.
     [[nodiscard]] bool reserve(u64 from, u64 n);

@@ -82,6 +82,7 @@ bool rec_store::open(bool create) {
     reserved = opened.length();
     // What is left of a record that was cut short will be overwritten by the next one.
     const u64 end = (opened.length() - head_len) / record_len * record_len;
+    blocks.reserve_exact((end + block_len - 1) / block_len);
     blocks.resize((end + block_len - 1) / block_len);
     now = then = {file_head, end};
     file = std::move(opened);
@@ -199,6 +200,12 @@ void rec_store::leave_behind() {
 void rec_store::trim() {
     for (u32 rounds = 3; rounds && !sweep(0); --rounds) {
     }
+}
+
+void rec_store::copy(u64 pos, u8* to) {
+    const bool in_file = is_open() && holds(pos) && !blocks[block_of(pos)].frame;
+    if (!in_file || file.read(head_len + pos, to, record_len) != static_cast<i64>(record_len))
+        memcpy(to, view(pos), record_len);
 }
 
 // ---- Changing

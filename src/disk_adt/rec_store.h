@@ -57,6 +57,8 @@ public:
         const u8* at = find(pos);
         return at ? at : outside;
     }
+    // The same as a copy. Reads no more than the record, for who needs few of them.
+    void copy(u64 pos, u8* to);
     bool holds(u64 pos) const { return pos < now.end && is_start(pos - block_of(pos) * block_len); }
 
     // How many more records view(pos) can be followed by.

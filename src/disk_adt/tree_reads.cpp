@@ -25,6 +25,22 @@ i64 max_node(const tree_core& tree) {
     return edge(tree, right_at);
 }
 
+u64 last_row_id(const tree_core& rows) {
+    u8 node[longest_node];
+    u64 id = 0;
+    for (i64 parent = no_node, pos = rows.root(); pos != no_node;) {
+        rows.store().copy(pos, node);
+        if (get_field<i64>(node, parent_at) != parent) {
+            rows.store().report_damage();
+            break;
+        }
+        id = get_field<u64>(node, rows.layout().entry_at());
+        parent = pos;
+        pos = get_field<i64>(node, right_at);
+    }
+    return id;
+}
+
 const u8* row_lookup::search(u64 row_id) {
     neighbours = 0;
     if (!appended) return walk_to(row_id);

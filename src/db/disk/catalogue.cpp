@@ -101,18 +101,19 @@ bool catalogue::read_slots() {
     u8 bytes[at_once * (name_length + column_details)];
     const u64 length = name_length + detail_length;
     slots.resize(0);
-    for (u64 i = 0; i < slot_count; ++i) {
-        if (i % at_once == 0) {
-            const i64 n = meta.read(i * length, bytes, at_once * length);
-            if (n != i64(at_once * length)) return false;
+    for (u64 from = 0;; from += at_once) {
+        from = meta.written_from(from * length) / length;
+        if (from >= slot_count) return true;
+        const u64 n = std::min(at_once, slot_count - from);
+        if (meta.read(from * length, bytes, n * length) != i64(n * length)) return false;
+        for (u64 i = 0; i < n; ++i) {
+            const u8* at = bytes + i * length;
+            if (!at[0]) continue;
+            slot s{from + i, get_name(at), {}};
+            std::memcpy(s.details, at + name_length, detail_length);
+            slots.push_back(std::move(s));
         }
-        const u8* at = bytes + i % at_once * length;
-        if (!at[0]) continue;
-        slot s{i, get_name(at), {}};
-        std::memcpy(s.details, at + name_length, detail_length);
-        slots.push_back(std::move(s));
     }
-    return true;
 }
 
 u64 catalogue::free_slot(u64 wanted) const {

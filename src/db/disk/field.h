@@ -146,9 +146,6 @@ private:
         return disk::select_at(rows, op, a, b, out);
     }
 
-    u64 newest_id() const {
-        return disk_adt::select(rows, size() - 1).row_id;
-    }  // 0 on an empty column
     void erase_from_index(const entry& row);
     bool erase(const entry& row);
     bool open_index(disk_adt::journal& log, const adt::string::xstring& column, u16 cache_level);
@@ -183,7 +180,7 @@ std::unique_ptr<field<T>> field<T>::open(disk_adt::journal& log, const adt::stri
 template <class T>
 field<T>::field(std::unique_ptr<disk_adt::node_store> store, const fd_opt& opt, u16 cache_level)
     : type_fd(opt), rows(std::move(store), cache_level) {
-    last_id = newest_id();
+    last_id = disk_adt::last_row_id(rows);
 }
 
 template <class T>
@@ -219,7 +216,7 @@ void field<T>::cache(float ratio) {
 template <class T>
 void field<T>::reload() {
     if (util::auto_cache) cache(util::auto_cache_ratio);
-    last_id = newest_id();
+    last_id = disk_adt::last_row_id(rows);
 }
 
 template <class T>

@@ -140,7 +140,8 @@ bool field<T>::replace(field_builder<T>& content) {
 template <class T>
 bool field<T>::repair() {
     entry any;
-    const bool no_index = !idx->select_min(any);
+    const disk_adt::tree_core* tree = idx->tree();
+    const bool no_index = tree ? tree->root() == disk_adt::no_node : !idx->select_min(any);
     if (no_index == (size() == 0)) return true;
     return try_build([&] {
         field_builder<T> content(column_path(), *this);
