@@ -1,6 +1,7 @@
 // Finding rows by a condition, combining their ids, reading their cells.
 
 #include <algorithm>
+#include <functional>
 
 #include "db/disk/tab.h"
 #include "db/disk/tab_fd.h"
@@ -18,6 +19,23 @@ void sort_unless(bool sorted, id_list& a, id_list& b) {
     if (sorted) return;
     for (id_list* ids : {&a, &b}) {
         if (!std::is_sorted(ids->begin(), ids->end())) std::sort(ids->begin(), ids->end());
+    }
+}
+
+// Hands out the rows in the order of their ids. Most lists have that order: they come in stretches,
+// whose memory is small and used again.
+template <class reader>
+void each_stretch(const id_list& ids, reader read) {
+    constexpr u64 stretch = 4096;
+    const auto out_of_order = std::greater_equal<u64>();
+    if (std::adjacent_find(ids.begin(), ids.end(), out_of_order) != ids.end())
+        return read(in_order(ids));
+    row_order rows;
+    rows.reserve_raw(std::min(ids.size, stretch));
+    for (u64 at = 0; at < ids.size;) {
+        rows.size = 0;
+        for (; at < ids.size && rows.size < stretch; ++at) rows.push_back({ids[at], at});
+        read(rows);
     }
 }
 
@@ -102,11 +120,14 @@ bool tab::select_from_id(const name_list& names, const id_list& ids, dataset& ou
 bool tab::select_from_columns(const row_target& from, const id_list& ids, dataset& out) const {
     out.resize(ids.size, from.size);
     for (u64 i = 0; i < ids.size; ++i) out.lines[i].id = ids[i];
-    const row_order rows = in_order(ids);
+    adt::vector<u64> found;
+    found.resize(from.size, 0);
+    each_stretch(ids, [&](const row_order& rows) {
+        for (u64 c = 0; c < from.size; ++c)
+            found[c] += from[c]->read_rows(rows, {&out.at(0, c), from.size});
+    });
     for (u64 c = 0; c < from.size; ++c) {
-        const cells_at cells{ids.size ? &out.at(0, c) : nullptr, from.size};
-        if (from[c]->read_rows(rows, cells) == ids.size ||
-            (!misses_rows(*from[c], ids) && ids.size > strict_fetch))
+        if (found[c] == ids.size || (!misses_rows(*from[c], ids) && ids.size > strict_fetch))
             continue;
         out.resize(0, 0);
         return false;
@@ -120,8 +141,11 @@ bool tab::select_from_id(const xstring& name, const id_list& ids, adt::vector<va
     out.resize(ids.size);
     tab_fd* column = column_at(name);
     if (!column) return false;
-    return column->read_rows(in_order(ids), {out.data, 1}) == ids.size ||
-           (!misses_rows(*column, ids) && ids.size > strict_fetch);
+    u64 found = 0;
+    each_stretch(ids, [&](const row_order& rows) {
+        found += column->read_rows(rows, {out.data, 1});
+    });
+    return found == ids.size || (!misses_rows(*column, ids) && ids.size > strict_fetch);
 }
 
 // Some of these rows aren't in the column: when they are in others, its file is damaged.
