@@ -4,7 +4,7 @@
 
 #include "algorithm/misc.h"
 #include "db/dataset.h"
-#include "db/key_table.h"
+#include "db/partner_search.h"
 #include "db/val_sort.h"
 
 namespace vor::db::disk {
@@ -21,22 +21,6 @@ adt::vector<const val*> key_cells(const dataset& set, const adt::vector<u64>& ke
         for (const u64 key : keys) cells.push_back(&line.values[key]);
     return cells;
 }
-
-struct join_keys {
-    join_keys(const dataset& set, u64 key, val_info partners) {
-        adt::vector<u64> keys;
-        keys.push_back(key);
-        cells = key_cells(set, keys);
-        if (!partners.is_temporal() || !set.kind(key).is_string()) return;
-        for (const val* cell : cells) read.add(dataset::no_row, *cell);
-        readable = read.read_texts(partners);
-        for (u64 i = 0; i < cells.size; ++i) cells[i] = &read.values[i];
-    }
-
-    adt::vector<const val*> cells;
-    dataset::col read;  // texts that stand beside dates or times
-    bool readable = true;
-};
 
 // Keeps n rows from a position on.
 void keep(adt::vector<row>& lines, u64 from, u64 n) {
@@ -121,15 +105,8 @@ bool dataset::join_v(dataset other) {
 }
 
 bool dataset::join_h(u64 key, u64 other_key, const dataset& other) {
-    const join_keys left(*this, key, other.kind(other_key)), right(other, other_key, kind(key));
-    if (!left.readable || !right.readable) return false;
-
-    key_table theirs(1);
-    for (u64 i = 0; i < right.cells.size; ++i)
-        if (!right.cells[i]->is_null()) theirs.find_or_add(right.cells[i], i);
     adt::vector<u64> partners;
-    partners.reserve_raw(left.cells.size);
-    for (const val* cell : left.cells) partners.push_back(theirs.find(cell));
+    if (!partner_search(other, other_key, kind(key)).find(*this, key, partners)) return false;
 
     dataset joined;
     joined.resize(rows() - std::count(partners.begin(), partners.end(), npos),

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "db/sql/expr.h"
 #include "db/sql/literals.h"
 #include "db/val_sort.h"
 
@@ -38,7 +39,7 @@ top_rows::top_rows(const node& select_one, const disk::tab* table) : table(table
     if (!table || !post) return;
     const node* where = child(select_one, r_where);
     whole_table = !where || !child(*where, r_where_cond);
-    const node* order = child(*post, r_order);
+    order = child(*post, r_order);
     if (!order) {
         count = first_of(*post);
         return;
@@ -47,7 +48,7 @@ top_rows::top_rows(const node& select_one, const disk::tab* table) : table(table
     for (const node& part : children(*order)) {
         if (part.type != r_field_name) continue;
         keys.push_back(fot_name(part));
-        if (!table->is_exists_field(keys[keys.size - 1])) return;
+        of_table = of_table && table->is_exists_field(keys[keys.size - 1]);
     }
     descending = has_literal(*order, "desc");
     count = first_behind(select_one, *post);
@@ -82,10 +83,26 @@ void top_rows::keep(id_list& ids) const {
     for (u64 i = 0; i < ids.size; ++i)
         for (const adt::vector<val>& column : columns) cells.push_back(&column[i]);
 
-    adt::vector<u64> places = disk::sorted(cells, ids.size, descending, count);
-    std::sort(places.begin(), places.end());
-    for (u64 i = 0; i < count; ++i) ids[i] = ids[places[i]];
+    const adt::vector<u64> shown = places(cells, ids.size);
+    for (u64 i = 0; i < count; ++i) ids[i] = ids[shown[i]];
     ids.size = count;
+}
+
+adt::vector<u64> top_rows::keys_in(const disk::dataset& result) const {
+    adt::vector<u64> columns;
+    if (!order || !count) return columns;
+    for (const node& part : children(*order)) {
+        if (part.type != r_field_name) continue;
+        columns.push_back(column_of(result, part));
+        if (columns[columns.size - 1] == disk::dataset::npos) return {};
+    }
+    return columns;
+}
+
+adt::vector<u64> top_rows::places(const adt::vector<const val*>& cells, u64 rows) const {
+    adt::vector<u64> places = disk::sorted(cells, rows, descending, count);
+    std::sort(places.begin(), places.end());
+    return places;
 }
 
 }  // namespace vor::db::sql

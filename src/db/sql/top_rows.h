@@ -20,7 +20,7 @@ public:
 
     // Whether the select_one asks for such rows, provided that its result has the table's columns
     // under their own names.
-    bool is_asked() const { return count != 0; }
+    bool is_asked() const { return count != 0 && of_table; }
 
     // Rows of the whole table that can be among them, as the index of the first key knows; in their
     // order. False when there is a condition.
@@ -29,10 +29,20 @@ public:
     // Leaves those that the statement will show, in the order they had.
     void keep(disk::id_list& ids) const;
 
+    // The columns of a result that the order goes by. None when there is no order, or when not all
+    // are there.
+    adt::vector<u64> keys_in(const disk::dataset& result) const;
+
+    // The places of the rows that the statement will show, ascending. cells: the keys of each row.
+    adt::vector<u64> places(const adt::vector<const disk::val*>& cells, u64 rows) const;
+    bool leaves_all(u64 rows) const { return rows <= count; }
+
 private:
     const disk::tab* table;
+    const node* order = nullptr;
     disk::name_list keys;
     u64 count = 0;
+    bool of_table = true;  // the keys are its columns
     bool descending = false;
     bool whole_table = true;
 };
