@@ -166,6 +166,7 @@ bool eval_field(const node& field, const row_source& rows, col& out) {
     if (rows.ids->size == 0) return true;
     if (!rows.table->select_from_id(name, *rows.ids, out.values) && !(name == disk::row_id_name))
         return false;
+    out.ids.reserve_raw(rows.ids->size);
     out.ids = *rows.ids;
     return true;
 }

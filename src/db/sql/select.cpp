@@ -42,20 +42,17 @@ bool is_read_late(const node& expr, const row_source& rows) {
 }
 
 // Of the columns that have values, those rows stay that an order behind the select shows; ids are
-// theirs. Without such an order, or where not all of them have a value for each row, all do.
-void keep_shown(const top_rows& top, const adt::vector<u64>& keys, const id_list& all,
+// theirs. False, without a change, where not all of them have a value for each row.
+bool keep_shown(const top_rows& top, const adt::vector<u64>& keys, const id_list& all,
                 adt::vector<col>& columns, id_list& ids) {
-    ids = all;
     for (const col& column : columns)
-        if (column.rows() && column.rows() != all.size) return;
-    for (const u64 key : keys)
-        if (!columns[key].rows()) return;
-    adt::vector<const val*> cells;
-    cells.reserve_raw(all.size * keys.size);
-    for (u64 r = 0; r < all.size; ++r)
-        for (const u64 key : keys) cells.push_back(&columns[key].values[r]);
-    const adt::vector<u64> shown = top.places(cells, all.size);
-    ids.resize(0);
+        if (column.rows() && column.rows() != all.size) return false;
+    top_rows::columns by;
+    for (const u64 key : keys) {
+        if (!columns[key].rows()) return false;
+        by.push_back(&columns[key].values);
+    }
+    const adt::vector<u64> shown = top.places(by, all.size);
     for (const u64 r : shown) ids.push_back(all[r]);
     for (col& column : columns) {
         if (!column.rows()) continue;
@@ -63,6 +60,7 @@ void keep_shown(const top_rows& top, const adt::vector<u64>& keys, const id_list
         for (const u64 r : shown) few.add(column.ids[r], std::move(column.values[r]));
         column = std::move(few);
     }
+    return true;
 }
 
 // Row j gets value j of each column, NULL from a shorter one, and the id of the last.
@@ -111,8 +109,8 @@ bool select_exprs(const node& exprs, const row_source& rows, const top_rows& top
     if (!fill(rows, false)) return false;
     if (keys.size) {
         id_list shown;
-        keep_shown(top, keys, *rows.ids, columns, shown);
-        if (!fill({.table = rows.table, .ids = &shown}, true)) return false;
+        const bool few = keep_shown(top, keys, *rows.ids, columns, shown);
+        if (!fill({.table = rows.table, .ids = few ? &shown : rows.ids}, true)) return false;
     }
     assemble(columns, out);
     return true;

@@ -77,13 +77,12 @@ void top_rows::keep(id_list& ids) const {
     }
     adt::vector<adt::vector<val>> columns;
     columns.resize(keys.size);
-    for (u64 k = 0; k < keys.size; ++k) table->select_from_id(keys[k], ids, columns[k]);
-    adt::vector<const val*> cells;
-    cells.reserve_raw(ids.size * keys.size);
-    for (u64 i = 0; i < ids.size; ++i)
-        for (const adt::vector<val>& column : columns) cells.push_back(&column[i]);
-
-    const adt::vector<u64> shown = places(cells, ids.size);
+    top_rows::columns by;
+    for (u64 k = 0; k < keys.size; ++k) {
+        table->select_from_id(keys[k], ids, columns[k]);
+        by.push_back(&columns[k]);
+    }
+    const adt::vector<u64> shown = places(by, ids.size);
     for (u64 i = 0; i < count; ++i) ids[i] = ids[shown[i]];
     ids.size = count;
 }
@@ -99,10 +98,22 @@ adt::vector<u64> top_rows::keys_in(const disk::dataset& result) const {
     return columns;
 }
 
-adt::vector<u64> top_rows::places(const adt::vector<const val*>& cells, u64 rows) const {
-    adt::vector<u64> places = disk::sorted(cells, rows, descending, count);
-    std::sort(places.begin(), places.end());
-    return places;
+// Of a block of rows and the best before them the best stay, in small memory that is used again.
+adt::vector<u64> top_rows::places(const columns& by, u64 rows) const {
+    const u64 most = count + std::max<u64>(count, 4096);
+    adt::vector<u64> best;
+    adt::vector<const val*> cells;
+    for (u64 at = 0; at < rows;) {
+        for (; at < rows && best.size < most; ++at) best.push_back(at);
+        cells.size = 0;
+        for (const u64 row : best)
+            for (const adt::vector<val>* key : by) cells.push_back(&(*key)[row]);
+        adt::vector<u64> first = disk::sorted(cells, best.size, descending, count);
+        std::sort(first.begin(), first.end());
+        for (u64 i = 0; i < first.size; ++i) best[i] = best[first[i]];
+        best.size = first.size;
+    }
+    return best;
 }
 
 }  // namespace vor::db::sql

@@ -33,8 +33,9 @@ public:
     // are there.
     adt::vector<u64> keys_in(const disk::dataset& result) const;
 
-    // The places of the rows that the statement will show, ascending. cells: the keys of each row.
-    adt::vector<u64> places(const adt::vector<const disk::val*>& cells, u64 rows) const;
+    // The places of the rows that the statement will show, ascending: count of more than that.
+    using columns = adt::vector<const adt::vector<disk::val>*>;
+    adt::vector<u64> places(const columns& by, u64 rows) const;
     bool leaves_all(u64 rows) const { return rows <= count; }
 
 private:
