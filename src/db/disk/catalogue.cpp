@@ -230,11 +230,10 @@ bool catalogue::put_right(const u8* record, owner& files) {
             return sync_dir(dir) && clear(index);
         case op::rename:
             if (!(now == before)) files.move_files(now, before);
-            if (!sync_dir(dir)) return false;  // the slot tells where the files may be
-            rename(index, before);
-            return true;
+            // Until then the slot tells where the files may be.
+            return sync_dir(dir) && rename(index, before);
         case op::drop:
-            clear(index);
+            if (!clear(index)) return false;
             files.remove_files(before);
             return true;
         case op::alter:
