@@ -21,6 +21,9 @@ bool eval_select(sql& engine, const node& select, dataset& out);
 
 // outer: the row that the enclosing statement looks at, or null.
 bool eval_select(disk::db& database, const node& select, dataset& out, const row_scope* outer);
+// One without a join or union.
+bool eval_select_one(disk::db& database, const node& select_one, dataset& out,
+                     const row_scope* outer);
 
 // ---- post.cpp: what follows a select changes its result set in place.
 bool eval_dataset_post(disk::db& database, const node& post, const node& select, dataset& set);

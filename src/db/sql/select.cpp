@@ -2,10 +2,11 @@
 
 #include <algorithm>
 
-#include "db/partner_search.h"
 #include "db/sql/evaluators.h"
 #include "db/sql/expr.h"
 #include "db/sql/file_clause.h"
+#include "db/sql/first_passing.h"
+#include "db/sql/join_partners.h"
 #include "db/sql/literals.h"
 #include "db/sql/top_rows.h"
 #include "util/refuse.h"
@@ -124,111 +125,8 @@ bool shows_columns(const node& exprs, const row_source& rows, disk::name_list& n
     return are_columns(exprs, rows, names);
 }
 
-// The names in an expression. False when one of them isn't known.
-bool names_in(const node& part, const disk::name_list& known, disk::name_list& out) {
-    if (part.type == r_field_name) {
-        const xstring name = fot_name(part);
-        if (std::find(out.begin(), out.end(), name) == out.end()) out.push_back(name);
-        return std::find(known.begin(), known.end(), name) != known.end();
-    }
-    for (const node& inner : children(part))
-        if (!names_in(inner, known, out)) return false;
-    return true;
-}
-
-// Leaves the first rows that pass. All are tried, a block at a time and by these columns alone:
-// pass(block) drops the others, or fails.
-template <class test>
-bool keep_first(u64 count, const tab& table, const disk::name_list& names, id_list& ids,
-                test pass) {
-    constexpr u64 block_rows = 4096;
-    if (ids.size <= count) return true;
-    id_list some, kept;
-    dataset block;
-    for (u64 at = 0; at < ids.size; at += some.size) {
-        some.resize(std::min(block_rows, ids.size - at));
-        std::copy_n(ids.data + at, some.size, some.data);
-        block.names = names;
-        if (!table.select_from_id(names, some, block) || !pass(block)) return false;
-        for (u64 i = 0; i < block.rows() && kept.size < count; ++i)
-            kept.push_back(block.row_at(i).id);
-    }
-    ids.swap(kept);
-    return true;
-}
-
-// "inner on a > 5 first 10" behind columns of a table.
-bool keep_first_passing(disk::db& database, const node& select_one, const tab& table,
-                        const disk::name_list& shown, id_list& ids) {
-    const node* post = child(select_one, r_dataset_post);
-    const node* filter = post ? child(*post, r_filter) : nullptr;
-    const node* condition = filter ? child(*filter, r_line_inner_expr) : nullptr;
-    const u64 count = condition ? first_behind(select_one, *post) : 0;
-    disk::name_list names;
-    if (count == 0 || calls_function(*condition) || !names_in(*condition, shown, names) ||
-        names.size == 0)
-        return true;
-    return keep_first(count, table, names, ids, [&](dataset& block) {
-        return eval_dataset_post(database, *post, select_one, block);
-    });
-}
-
-// The other rows of a join. When that stands right behind the first part of a select and has a
-// "first 10" behind it, they are read early: they tell which rows will be shown.
-struct partners {
-    partners() = default;
-    explicit partners(const node& select) {
-        const node& first = *select.first();
-        if (child(first, r_dataset_post) || child(first, r_into_expr)) return;
-        const node* next = first.next();
-        while (next != select.next() && next->type == r_igs) next = next->next();
-        if (next == select.next() || next->type != r_expand_h) return;
-        join = next;
-        count = first_behind(select, *join);
-    }
-
-    const node* join = nullptr;
-    u64 count = 0;
-    dataset rows;
-    bool are_read = false;
-};
-
-bool read_partners(disk::db& database, const node& join, partners& with, const row_scope* outer);
-
-const node& other_key(const node& join) {
-    return next(*child(join, r_field_name), r_field_name);
-}
-
-bool unreadable_key() {
-    return util::refuse("a text that is no date or time.\n");
-}
-
-// "join (...) first 10" behind columns of a table.
-bool keep_first_joined(disk::db& database, partners& with, const tab& table,
-                       const disk::name_list& shown, id_list& ids, const row_scope* outer) {
-    disk::name_list key;
-    key.push_back(fot_name(*child(*with.join, r_field_name)));
-    val_info type;
-    u64 theirs;
-    if (ids.size <= with.count || std::find(shown.begin(), shown.end(), key[0]) == shown.end())
-        return true;
-    if (!table.vi_of(key[0], type) || !read_partners(database, *with.join, with, outer) ||
-        !find_column(with.rows, other_key(*with.join), theirs))
-        return false;
-    const disk::partner_search search(with.rows, theirs, type);
-    adt::vector<u64> found;
-    return keep_first(with.count, table, key, ids, [&](dataset& block) {
-        if (!search.find(block, 0, found)) return unreadable_key();
-        u64 kept = 0;
-        for (u64 i = 0; i < found.size; ++i)
-            if (found[i] != dataset::npos) block.row_at(kept++) = block.row_at(i);
-        block.first_k(kept);
-        return true;
-    });
-}
-
-bool eval_select_one(disk::db& database, const node& select_one, dataset& out,
-                     const row_scope* outer, partners& behind) {
+bool eval_first_part(disk::db& database, const node& select_one, dataset& out,
+                     const row_scope* outer, join_partners& behind) {
     out.clear();
     const node* from = child(select_one, r_table_name);
     const tab* table = from ? table_of(database, select_one) : nullptr;
@@ -238,44 +136,21 @@ bool eval_select_one(disk::db& database, const node& select_one, dataset& out,
     const node& exprs = *child(select_one, r_exprs);
     const top_rows top(select_one, table);
     disk::name_list shown;
-    const bool is_plain = table && (child(select_one, r_dataset_post) || behind.count) &&
+    const bool is_plain = table && (child(select_one, r_dataset_post) || behind.decide()) &&
                           shows_columns(exprs, rows, shown);
     const bool only_top = top.is_asked() && is_plain;
     if (!(only_top && top.find(ids)) &&
         !select_where(database, table, child(select_one, r_where), ids, outer))
         return false;
     if (only_top) top.keep(ids);
-    if (is_plain && !keep_first_passing(database, select_one, *table, shown, ids)) return false;
-    if (is_plain && behind.count && !keep_first_joined(database, behind, *table, shown, ids, outer))
+    if (is_plain && !(keep_first_passing(database, select_one, *table, shown, ids) &&
+                      behind.keep_first(database, *table, shown, ids, outer)))
         return false;
     if (!select_exprs(exprs, rows, top, out)) return false;
     for (const node& part : children(select_one))
         if (part.type == r_dataset_post && !eval_dataset_post(database, part, select_one, out))
             return false;
     return true;
-}
-
-bool eval_select_one(disk::db& database, const node& select_one, dataset& out,
-                     const row_scope* outer) {
-    partners none;
-    return eval_select_one(database, select_one, out, outer, none);
-}
-
-bool read_partners(disk::db& database, const node& join, partners& with, const row_scope* outer) {
-    if (with.are_read && with.join == &join) return true;
-    with.join = &join;
-    with.are_read = eval_select_one(database, *child(join, r_select_one), with.rows, outer);
-    return with.are_read;
-}
-
-// Each row meets the first one of the other set that has its key.
-bool eval_expand_h(disk::db& database, const node& join, partners& with, dataset& out,
-                   const row_scope* outer) {
-    u64 mine, theirs;
-    return read_partners(database, join, with, outer) &&
-           find_column(out, *child(join, r_field_name), mine) &&
-           find_column(with.rows, other_key(join), theirs) &&
-           (out.join_h(mine, theirs, with.rows) || unreadable_key());
 }
 
 bool eval_expand_v(disk::db& database, const node& join, dataset& out, const row_scope* outer) {
@@ -317,19 +192,25 @@ bool eval_export(const node& clause, dataset& set) {
 
 }  // namespace
 
+bool eval_select_one(disk::db& database, const node& select_one, dataset& out,
+                     const row_scope* outer) {
+    join_partners none;
+    return eval_first_part(database, select_one, out, outer, none);
+}
+
 // A table that the first select_one makes joins the database when nothing can fail any more.
 bool eval_select(disk::db& database, const node& select, dataset& out, const row_scope* outer) {
     std::unique_ptr<tab> made;
-    partners joined(select);
+    join_partners partners(select);
     for (const node& part : children(select)) {
         bool done = true;
         switch (part.type) {
             case r_select_one:
-                done = eval_select_one(database, part, out, outer, joined) &&
+                done = eval_first_part(database, part, out, outer, partners) &&
                        store_as_table(database, part, out, made);
                 break;
             case r_expand_h:
-                done = eval_expand_h(database, part, joined, out, outer);
+                done = partners.join(database, part, out, outer);
                 break;
             case r_expand_v:
                 done = eval_expand_v(database, part, out, outer);
