@@ -1,6 +1,7 @@
 """Many clients, and rude ones: whatever they do, the server goes on and the data stays whole."""
 
 import resource
+import socket
 import threading
 import unittest
 from concurrent.futures import ThreadPoolExecutor
@@ -87,6 +88,8 @@ class ClientsTest(ServerTest):
                 client = self.client()
                 client.run('drop table t')
                 self.assertEqual(client.run('create table t (n i64())'), DONE)
+                for one in slow:  # no longer so
+                    one.socket.setsockopt(socket.SOL_SOCKET, socket.SO_RCVBUF, 1 << 20)
                 # At once: who takes nothing for long, waiting for the others, is given up.
                 with ThreadPoolExecutor(len(slow)) as readers:
                     replies = list(readers.map(Client.reply, slow))

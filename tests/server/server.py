@@ -91,16 +91,17 @@ class Client:
 
     def receive(self, length):
         """Less than asked for when the server has closed the connection."""
-        data = bytearray()
-        while len(data) < length:
+        data = bytearray(length)
+        received = 0
+        while received < length:
             try:
-                piece = self.socket.recv(length - len(data))
+                piece = self.socket.recv_into(memoryview(data)[received:])
             except ConnectionResetError:
                 break
             if not piece:
                 break
-            data += piece
-        return bytes(data)
+            received += piece
+        return bytes(data[:received])
 
     def reply(self):
         head = self.receive(4)
