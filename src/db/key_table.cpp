@@ -8,24 +8,33 @@
 namespace vor::db::disk {
 
 key_table::key_table(u64 width) : width(width) {
-    slots.resize(256, {0, nullptr, none});
+    slots.resize(256);
+    hashes.resize(256, 0);
 }
 
 u64 key_table::find_or_add(const val* key, u64 row) {
-    const u64 hash = hash_of(key);
-    slot& s = slots[place_of(key, hash)];
-    if (s.key) return s.row;
-    s = {hash, key, row};
+    const u32 hash = hash_of(key);
+    const u64 at = place_of(key, hash);
+    if (hashes[at]) return slots[at].row;
+    slots[at] = {key, row};
+    hashes[at] = hash;
     if (++used * 2 > slots.size) grow();
     return none;
 }
 
 void key_table::grow() {
     adt::vector<slot> old;
+    adt::vector<u32> old_hashes;
     old.swap(slots);
-    slots.resize(old.size * 4, {0, nullptr, none});
-    for (const slot& s : old)
-        if (s.key) slots[place_of(s.key, s.hash)] = s;
+    old_hashes.swap(hashes);
+    slots.resize(old.size * 4);
+    hashes.resize(old.size * 4, 0);
+    for (u64 i = 0; i < old.size; ++i) {
+        if (!old_hashes[i]) continue;
+        const u64 at = place_of(old[i].key, old_hashes[i]);
+        slots[at] = old[i];
+        hashes[at] = old_hashes[i];
+    }
 }
 
 namespace {
@@ -49,23 +58,23 @@ u64 mix(u64 hash, const xstring_view& text) {
 
 }  // namespace
 
-u64 key_table::hash_of(const val* key) const {
+u32 key_table::hash_of(const val* key) const {
     u64 hash = 0;
     for (u64 i = 0; i < width; ++i)
         hash =
             key[i].info().is_string() ? mix(hash, key[i].text()) : mix(hash, leading_bits(key[i]));
-    return hash;
+    return static_cast<u32>(hash) | 1u << 31;  // never 0
 }
 
 // Where these values stand, or the free slot where they belong.
-u64 key_table::place_of(const val* key, u64 hash) const {
+u64 key_table::place_of(const val* key, u32 hash) const {
     const auto is_equal = [&](const val* other) {
         for (u64 i = 0; i < width; ++i)
             if (!key[i].is_same(other[i]) && adt::order<val>::cmp(key[i], other[i])) return false;
         return true;
     };
     u64 at = hash & (slots.size - 1);
-    while (slots[at].key && (slots[at].hash != hash || !is_equal(slots[at].key)))
+    while (hashes[at] && (hashes[at] != hash || !is_equal(slots[at].key)))
         at = (at + 1) & (slots.size - 1);
     return at;
 }

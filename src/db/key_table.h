@@ -17,25 +17,30 @@ public:
     explicit key_table(u64 width);
 
     // The row that was added with these values; none when there is none.
-    u64 find(const val* key) const { return slots[place_of(key, hash_of(key))].row; }
+    u64 find(const val* key) const {
+        const u64 at = place_of(key, hash_of(key));
+        return hashes[at] ? slots[at].row : none;
+    }
 
     // The same, and adds the row when there is none.
     u64 find_or_add(const val* key, u64 row);
 
 private:
     struct slot {
-        u64 hash;
         const val* key;
         u64 row;
     };
 
-    u64 hash_of(const val* key) const;
-    u64 place_of(const val* key, u64 hash) const;
+    u32 hash_of(const val* key) const;
+    u64 place_of(const val* key, u32 hash) const;
     void grow();
 
     const u64 width;
     u64 used = 0;
-    adt::vector<slot> slots;  // a power of two of them, at least half of them free
+    // A power of two, at least half of them free: their hash is 0. Most searches look at the hashes
+    // alone, which lie close together.
+    adt::vector<slot> slots;
+    adt::vector<u32> hashes;
 };
 
 }  // namespace vor::db::disk
