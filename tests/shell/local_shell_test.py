@@ -140,7 +140,7 @@ class LocalShellTest(unittest.TestCase):
         answers = self.run_session('\n'.join(lines), preexec_fn=small_machine(64))
         refused = re.findall('.*\n.*failed!.*', answers)
         self.assertEqual(len(refused), 1, refused)
-        self.assertIn('statement failed: std::bad_alloc', refused[0])
+        self.assertIn('statement failed: it needs more memory', refused[0])
         self.assertIn('| other | 199999 |', answers)
         self.assertEqual(answers.count('\n| 100007 |'), 5)
         self.assertIn('| 9  ', self.run_session('select count(n) from log'))

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <exception>
+#include <new>
 
 #include "util/refuse.h"
 
@@ -13,6 +14,8 @@ template <class Work>
 bool guarded(Work work) {
     try {
         return work();
+    } catch (const std::bad_alloc&) {
+        return util::refuse("statement failed: it needs more memory than is free\n");
     } catch (const std::exception& failure) {
         return util::refuse("statement failed: %s\n", failure.what());
     }
