@@ -14,12 +14,12 @@ using vor::adt::string::xstring_view;
 
 namespace {
 
-constinit map<xstring, xstring> made_before_main;
+constinit map<xstring, xstring> map_before_main;
 
 }  // namespace
 
 TEST(map, insert_never_overwrites_and_insert_or_assign_does) {
-    auto& m = made_before_main;
+    auto& m = map_before_main;
     EXPECT_TRUE(m.insert("b", "1"));
     EXPECT_FALSE(m.insert("b", "2"));
     EXPECT_EQ(m.find("b")->value.second, "1");

@@ -15,7 +15,7 @@ using vor::adt::string::xstring_view;
 
 namespace {
 
-constinit xstring made_before_main;
+constinit xstring text_before_main;
 
 void expect(const xstring& s, const char* content, u64 capacity) {
     EXPECT_EQ(s, content);
@@ -44,7 +44,7 @@ TEST(xstring, grows_to_twice_the_need_after_the_first_buffer) {
     expect(s, "axx", 16);
     expect(xstring(s), "axx", 4);
     expect(xstring(0, 'x'), "", 1);
-    EXPECT_EQ(made_before_main.length, 0u);
+    EXPECT_EQ(text_before_main.length, 0u);
 }
 
 TEST(xstring, takes_parts_of_itself) {

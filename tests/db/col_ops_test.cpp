@@ -10,8 +10,8 @@ using namespace vor::db::disk;
 
 namespace {
 
-const val day = val::val_x2date(str("2024-03-01"));
-const val moment = val::val_x2time(str("12:00:00"));
+const val some_day = val::val_x2date(str("2024-03-01"));
+const val noon = val::val_x2time(str("12:00:00"));
 
 // The printed lines of a call, and its result.
 template <class F>
@@ -73,8 +73,9 @@ TEST(col_ops, two_operands) {
         {col_op::plus, column({str("a")}), ten, nullptr, "not support + operator.\n"},
         {col_op::subtract, column({str("a")}), column({str("a")}), nullptr,
          "not support - operator.\n"},
-        {col_op::subtract, column({day}), column({day}), "i32:0@1"},
-        {col_op::subtract, column({day}), column({moment}), nullptr, "not support - operator.\n"},
+        {col_op::subtract, column({some_day}), column({some_day}), "i32:0@1"},
+        {col_op::subtract, column({some_day}), column({noon}), nullptr,
+         "not support - operator.\n"},
         {col_op::subtract, column({val()}), ten, "NULL@1"},
         {col_op::mul, column({val(), val(2u)}), ten, "NULL@1 u32:20@2"},
         {col_op::plus, column({val(), val(2u)}), column({str("a")}), nullptr,
@@ -82,12 +83,14 @@ TEST(col_ops, two_operands) {
         {col_op::mod, column({str("a")}), ten, nullptr, "not support % operator.\n"},
         {col_op::shift_l, column({val(1)}), ten, nullptr, "not support << operator.\n"},
         {col_op::rlt_lt, three, column({val(2.5)}), "u08:1@1 u08:1@2 u08:0@3"},
-        {col_op::rlt_lt, column({day}), ten, nullptr, "not support < operator.\n"},
+        {col_op::rlt_lt, column({some_day}), ten, nullptr, "not support < operator.\n"},
         {col_op::rlt_eqt, column({str("a")}), column({str("a")}), "u08:1@1"},
         // A text beside a date is read as one.
-        {col_op::rlt_eqt, column({day, val()}), column({str("2024-03-01")}), "u08:1@1 u08:0@2"},
-        {col_op::rlt_lt, column({str("2024-02-29")}), column({day, day}), "u08:1@1 u08:1@0"},
-        {col_op::rlt_eqt, column({day}), column({str("2024-03-01"), str("1.3.24")}), nullptr,
+        {col_op::rlt_eqt, column({some_day, val()}), column({str("2024-03-01")}),
+         "u08:1@1 u08:0@2"},
+        {col_op::rlt_lt, column({str("2024-02-29")}), column({some_day, some_day}),
+         "u08:1@1 u08:1@0"},
+        {col_op::rlt_eqt, column({some_day}), column({str("2024-03-01"), str("1.3.24")}), nullptr,
          "not support == operator.\n"},
         {col_op::rlt_neq, column({val(), val(1)}), column({val(1)}), "u08:1@1 u08:0@2"},
         {col_op::lgc_or, column({val(1.5)}), ten, nullptr, "not support || operator.\n"},
@@ -142,9 +145,9 @@ TEST(col_ops, decided) {
 }
 
 TEST(col_ops, recompute) {
-    const dataset set =
-        table({"n", "s", "d"},
-              {{val(1u), str("a"), day}, {val(2u), str("b"), day}, {val(3u), str("c"), day}});
+    const dataset set = table({"n", "s", "d"}, {{val(1u), str("a"), some_day},
+                                                {val(2u), str("b"), some_day},
+                                                {val(3u), str("c"), some_day}});
     const dataset::col one = column({val(1u)}), text = column({str("x"), str("y")});
     const struct {
         col_op op;
@@ -158,7 +161,7 @@ TEST(col_ops, recompute) {
         {col_op::agn, 0, text, "n|1:x|2:y|3:y"},
         {col_op::agn, 0, {}, "n|1:NULL|2:NULL|3:NULL"},
         {col_op::plus, 1, one, nullptr, "not same string in += operator.\n"},
-        {col_op::subtract, 2, column({day}), nullptr, "not support -= operator.\n"},
+        {col_op::subtract, 2, column({some_day}), nullptr, "not support -= operator.\n"},
         {col_op::subtract, 0, {}, "n|1:NULL|2:NULL|3:NULL"},
         {col_op::mod, 1, one, nullptr, "not support %= operator.\n"},
     };

@@ -9,6 +9,8 @@
 
 namespace vor::db::disk {
 
+inline const dataset::col none;
+
 struct fn_case {
     const char* name;
     std::initializer_list<dataset::col> args;

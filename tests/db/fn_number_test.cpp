@@ -2,12 +2,6 @@
 
 using namespace vor::db::disk;
 
-namespace {
-
-const dataset::col none;
-
-}  // namespace
-
 TEST(fn_number, results) {
     const fn_case cases[] = {
         {"abs", {column({val(-5), val(), val(u32(7))})}, "i32:5 NULL u32:7"},

@@ -14,7 +14,6 @@ val d(const char* s) {
     return val::val_x2date(str(s));
 }
 
-const dataset::col none;
 const dataset::col mixed = column({val(3), val(), val(1), val(3), val(2), val(1)});
 
 }  // namespace

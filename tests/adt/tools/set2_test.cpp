@@ -11,7 +11,7 @@ namespace {
 
 // id and text of every entry in the order of an index.
 template <class Index>
-std::string read(const Index& index) {
+std::string entries(const Index& index) {
     std::string all;
     for (auto* n = index.begin(); n; n = index.next(n)) {
         all += std::to_string(n->value->id) + std::string(n->value->text.data) + " ";
@@ -30,8 +30,8 @@ TEST(set2, keeps_both_orders_and_no_entry_twice) {
         s.insert({40000, "a"});
     }
     EXPECT_EQ(s.count, 7u);
-    EXPECT_EQ(read(s.by_id), "1c 3e 3d 3c 3b 3a 40000a ");
-    EXPECT_EQ(read(s.by_text), "3a 40000a 3b 3c 1c 3d 3e ");
+    EXPECT_EQ(entries(s.by_id), "1c 3e 3d 3c 3b 3a 40000a ");
+    EXPECT_EQ(entries(s.by_text), "3a 40000a 3b 3c 1c 3d 3e ");
     EXPECT_EQ(s.by_id.find(40000)->value->text, "a");
     EXPECT_EQ(s.by_text.find("e")->value->id, 3);
     EXPECT_EQ(s.by_text.find("f"), nullptr);
