@@ -129,7 +129,7 @@ bool rec_store::load(u64 b) {
     hold(b, frame);
     run = b - run_end <= most_skipped ? run + 1 : 0;
     run_end = b + 1;
-    if (run && !frame_pool::is_full()) load_behind();
+    if (run) load_behind();
     return true;
 }
 
@@ -140,14 +140,15 @@ void rec_store::hold(u64 b, u8* frame) {
 }
 
 // Blocks that are read one behind the other come several at a time, since a call takes longer than
-// copying a block. What can't be read whole is left to load().
+// copying a block; fewer when memory is short. What can't be read whole is left to load().
 void rec_store::load_behind() {
     iovec parts[16];
     const u64 most = std::min({run, std::size(parts), blocks.size - run_end});
     resident.resize(resident.size + most);  // nothing below may throw
     resident.size -= most;
     u64 n = 0;
-    for (; n < most && !blocks[run_end + n].frame; ++n) parts[n] = {frame_pool::take(), block_len};
+    for (; n < most && !blocks[run_end + n].frame && !frame_pool::is_full(); ++n)
+        parts[n] = {frame_pool::take(), block_len};
     const i64 got = n ? file.read(head_len + run_end * block_len, parts, n) : 0;
     const u64 whole = got < 0 ? 0 : static_cast<u64>(got) / block_len;
     while (n > whole) frame_pool::give(static_cast<u8*>(parts[--n].iov_base));

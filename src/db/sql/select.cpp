@@ -19,27 +19,25 @@ using col = dataset::col;
 
 namespace {
 
+// The name of a table's column, when the expression is nothing but that; else null.
+const node* column_in(const node& expr, const row_source& rows) {
+    const node* name = only(*expr.first(), r_field_name);
+    disk::val_info type;
+    const bool is_column = name && rows.table && !rows.scope &&
+                           !(fot_name(*name) == disk::row_id_name) &&
+                           rows.table->vi_of(fot_name(*name), type);
+    return is_column ? name : nullptr;
+}
+
 // The names of the columns, when all expressions are nothing but that.
 bool are_columns(const node& exprs, const row_source& rows, disk::name_list& names) {
-    if (!rows.table || rows.scope) return false;
     for (const node& part : children(exprs)) {
         if (part.type != r_expr) continue;
-        const node* name = only(*part.first(), r_field_name);
+        const node* name = column_in(part, rows);
         if (!name) return false;
         names.push_back(fot_name(*name));
     }
-    val_info type;
-    for (const xstring& name : names)
-        if (name == disk::row_id_name || !rows.table->vi_of(name, type)) return false;
     return true;
-}
-
-// A table's column, of which nobody needs more than the rows that are shown.
-bool is_read_late(const node& expr, const row_source& rows) {
-    const node* name = only(*expr.first(), r_field_name);
-    disk::val_info type;
-    return name && !rows.scope && rows.table->vi_of(fot_name(*name), type) &&
-           !(fot_name(*name) == disk::row_id_name);
 }
 
 // Of the columns that have values, those rows stay that an order behind the select shows; ids are
@@ -101,7 +99,8 @@ bool select_exprs(const node& exprs, const row_source& rows, const top_rows& top
             if (part.type != r_expr) continue;
             const bool is_key = std::find(keys.begin(), keys.end(), c) != keys.end();
             col& column = columns[c++];
-            if (late != (keys.size && !is_key && is_read_late(part, rows))) continue;
+            // Of the table's other columns nobody needs more than the rows that are shown.
+            if (late != (keys.size && !is_key && column_in(part, rows))) continue;
             if (!eval_expr(part, from, column)) return false;
             if (none_found && !calls_function(part)) column.resize(0);
         }
