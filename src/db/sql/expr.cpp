@@ -187,16 +187,6 @@ bool eval_row_fn(const xstring_view& name, const row_source& rows, col& out) {
     return true;
 }
 
-// The column that is a function's only argument, if it is nothing else.
-const node* column_in(const node& arguments, const row_source& rows) {
-    if (rows.scope) return nullptr;
-    const node* name = only(arguments, r_field_name);
-    if (!name) return nullptr;
-    const bool known = rows.set ? column_of(*rows.set, *name) != dataset::npos
-                                : rows.table && rows.table->is_exists_field(fot_name(*name));
-    return known ? name : nullptr;
-}
-
 // Functions whose result can stand for the values it was made of: f(a, b, c) is f(f(a, b), c).
 bool goes_on_from_its_result(const xstring_view& fn) {
     return fn == "sum" || fn == "product" || fn == "min" || fn == "max";
@@ -298,6 +288,15 @@ const val* find_in(const row_scope* scope, const xstring& name) {
 
 bool eval_expr(const node& expr, const row_source& rows, col& out) {
     return eval(*expr.first(), rows, out);
+}
+
+const node* column_in(const node& part, const row_source& rows) {
+    if (rows.scope) return nullptr;
+    const node* name = only(part, r_field_name);
+    if (!name) return nullptr;
+    const bool known = rows.set ? column_of(*rows.set, *name) != dataset::npos
+                                : rows.table && rows.table->is_exists_field(fot_name(*name));
+    return known ? name : nullptr;
 }
 
 bool calls_function(const node& part) {

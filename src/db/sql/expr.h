@@ -50,6 +50,10 @@ bool eval_expr(const node& expr, const row_source& rows, dataset::col& out);
 
 bool calls_function(const node& part);
 
+// The name of a column of these rows, when an expression or a list of them is nothing but that;
+// else null.
+const node* column_in(const node& part, const row_source& rows);
+
 // The alias, or the text as it was written.
 xstring name_of_expr(const node& expr);
 

@@ -19,21 +19,17 @@ using col = dataset::col;
 
 namespace {
 
-// The name of a table's column, when the expression is nothing but that; else null.
-const node* column_in(const node& expr, const row_source& rows) {
-    const node* name = only(*expr.first(), r_field_name);
-    disk::val_info type;
-    const bool is_column = name && rows.table && !rows.scope &&
-                           !(fot_name(*name) == disk::row_id_name) &&
-                           rows.table->vi_of(fot_name(*name), type);
-    return is_column ? name : nullptr;
+// column_in for an expression of a select, whose alias doesn't count; null for a row's id, too.
+const node* stored_column(const node& expr, const row_source& rows) {
+    const node* name = column_in(*expr.first(), rows);
+    return name && !(fot_name(*name) == disk::row_id_name) ? name : nullptr;
 }
 
 // The names of the columns, when all expressions are nothing but that.
 bool are_columns(const node& exprs, const row_source& rows, disk::name_list& names) {
     for (const node& part : children(exprs)) {
         if (part.type != r_expr) continue;
-        const node* name = column_in(part, rows);
+        const node* name = stored_column(part, rows);
         if (!name) return false;
         names.push_back(fot_name(*name));
     }
@@ -100,7 +96,7 @@ bool select_exprs(const node& exprs, const row_source& rows, const top_rows& top
             const bool is_key = std::find(keys.begin(), keys.end(), c) != keys.end();
             col& column = columns[c++];
             // Of the table's other columns nobody needs more than the rows that are shown.
-            if (late != (keys.size && !is_key && column_in(part, rows))) continue;
+            if (late != (keys.size && !is_key && stored_column(part, rows))) continue;
             if (!eval_expr(part, from, column)) return false;
             if (none_found && !calls_function(part)) column.resize(0);
         }
