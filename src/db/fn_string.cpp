@@ -9,6 +9,7 @@
 #include "algorithm/regex.h"
 #include "algorithm/str.h"
 #include "db/fn_kernels.h"
+#include "db/val_number.h"
 #include "util/refuse.h"
 
 namespace vor::db::disk {
@@ -20,10 +21,6 @@ using algorithm::str::to_upper;
 namespace {
 
 constexpr u64 npos = xstring_view::npos;
-
-val truth(bool b) {
-    return val(u8{b});
-}
 
 // Positions in s, npos when there is none. An empty pattern is nowhere.
 

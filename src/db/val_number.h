@@ -34,6 +34,11 @@ inline double float_of(const val& v) {
     return v.info().size == 2 ? float(v) : double(v);
 }
 
+// What a comparison gives.
+inline val truth(bool b) {
+    return val(u8{b});
+}
+
 // As an i64 when is_signed or below 0, else as a u64; in the other one when only that holds it.
 // NULL beyond both.
 val exact_integer(wide n, bool is_signed);

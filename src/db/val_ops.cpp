@@ -173,14 +173,6 @@ val val::div(u64 n) const {
 
 // --- comparisons and logic ---
 
-namespace {
-
-val truth(bool b) {
-    return val(static_cast<u8>(b));
-}
-
-}  // namespace
-
 val val::val_rlt_eq(const val& a, const val& b) {
     return truth(a == b);
 }

@@ -14,7 +14,7 @@ val d(const char* s) {
     return val::val_x2date(str(s));
 }
 
-const dataset::col mixed = column({val(3), val(), val(1), val(3), val(2), val(1)});
+const dataset::col numbers = column({val(3), val(), val(1), val(3), val(2), val(1)});
 
 }  // namespace
 
@@ -35,13 +35,13 @@ TEST(fn, contract) {
          "string256:ax string256:by string256:cy"},
         {"avg", {column({str("a")})}, nullptr, "unsupport type in function avg\n"},
         {"stddev", {column({str("a")})}, nullptr, "unsupport type in function var\n"},
-        {"min_k", {mixed, column({val(2)})}, nullptr, "unsupport type in function min_k\n"},
+        {"min_k", {numbers, column({val(2)})}, nullptr, "unsupport type in function min_k\n"},
         {"range",
-         {mixed, column({val(1)}), column({val(2u)})},
+         {numbers, column({val(1)}), column({val(2u)})},
          nullptr,
          "invalid param 1 in range\n"},
         {"range",
-         {mixed, column({val(1u)}), column({val(2)})},
+         {numbers, column({val(1u)}), column({val(2)})},
          nullptr,
          "invalid param 2 in range\n"},
         {"all_case", {column({val(1)})}, nullptr, "unsupport type in function lcase\n"},
@@ -60,7 +60,7 @@ TEST(fn, contract) {
 TEST(fn, aggregates) {
     const fn_case cases[] = {
         {"count", {none}, "u64:0"},
-        {"count", {mixed}, "u64:6"},
+        {"count", {numbers}, "u64:6"},
         {"sum", {none}, nullptr},
         {"sum", {column({val(i8{-1})})}, "i64:-1"},
         {"sum", {column({val(4'000'000'000u), val(4'000'000'000u)})}, "u64:8000000000"},
@@ -84,7 +84,7 @@ TEST(fn, aggregates) {
         {"max", {column({val(), val(std::nan("")), val(2), val(3), val()})}, "i32:3"},
         {"min", {column({val(), val()})}, "NULL"},
         {"max", {column({str("ab"), str("b"), str("abc")})}, "string256:b"},
-        {"count_unique", {mixed}, "u64:4"},
+        {"count_unique", {numbers}, "u64:4"},
     };
     for (const fn_case& c : cases) check(c);
 }
@@ -92,23 +92,23 @@ TEST(fn, aggregates) {
 TEST(fn, selections) {
     const dataset::col two = column({val(2u)}), zero = column({val(0u)}), ten = column({val(10u)});
     const fn_case cases[] = {
-        {"unique", {mixed}, "i32:3@1 NULL@2 i32:1@3 i32:2@5"},
-        {"sort", {mixed}, "NULL@2 i32:1@6 i32:1@3 i32:2@5 i32:3@4 i32:3@1"},
-        {"min_k", {mixed, two}, "NULL@2 i32:1@6"},
-        {"max_k", {mixed, two}, "i32:3@1 i32:3@4"},
-        {"min_k", {mixed, zero}, ""},
-        {"first", {mixed}, "i32:3@1"},
-        {"last", {mixed}, "i32:1@6"},
-        {"first_k", {mixed, two}, "i32:3@1 NULL@2"},
-        {"last_k", {mixed, two}, "i32:2@5 i32:1@6"},
-        {"nth", {mixed, two}, "NULL@2"},
-        {"nth", {mixed, zero}, nullptr},
-        {"nth", {mixed, ten}, nullptr},
-        {"nth", {mixed, column({val((u64{1} << 32) + 1)})}, nullptr},
-        {"range", {mixed, column({val(5u)}), ten}, "i32:2@5 i32:1@6"},
-        {"range", {mixed, two, column({val(1u)})}, nullptr},
-        {"range", {mixed, zero, two}, nullptr},
-        {"range", {mixed, ten, ten}, nullptr},
+        {"unique", {numbers}, "i32:3@1 NULL@2 i32:1@3 i32:2@5"},
+        {"sort", {numbers}, "NULL@2 i32:1@6 i32:1@3 i32:2@5 i32:3@4 i32:3@1"},
+        {"min_k", {numbers, two}, "NULL@2 i32:1@6"},
+        {"max_k", {numbers, two}, "i32:3@1 i32:3@4"},
+        {"min_k", {numbers, zero}, ""},
+        {"first", {numbers}, "i32:3@1"},
+        {"last", {numbers}, "i32:1@6"},
+        {"first_k", {numbers, two}, "i32:3@1 NULL@2"},
+        {"last_k", {numbers, two}, "i32:2@5 i32:1@6"},
+        {"nth", {numbers, two}, "NULL@2"},
+        {"nth", {numbers, zero}, nullptr},
+        {"nth", {numbers, ten}, nullptr},
+        {"nth", {numbers, column({val((u64{1} << 32) + 1)})}, nullptr},
+        {"range", {numbers, column({val(5u)}), ten}, "i32:2@5 i32:1@6"},
+        {"range", {numbers, two, column({val(1u)})}, nullptr},
+        {"range", {numbers, zero, two}, nullptr},
+        {"range", {numbers, ten, ten}, nullptr},
     };
     for (const fn_case& c : cases) check(c);
 }

@@ -13,8 +13,6 @@ using disk::name_list;
 
 namespace {
 
-constexpr u64 block_rows = 4096;
-
 // The names in an expression. False when one of them isn't known.
 bool names_in(const node& part, const name_list& known, name_list& out) {
     if (part.type == r_field_name) {
@@ -31,6 +29,7 @@ bool names_in(const node& part, const name_list& known, name_list& out) {
 
 bool first_passing(u64 count, const tab& table, const name_list& columns, id_list& ids,
                    const std::function<bool(dataset&)>& pass) {
+    constexpr u64 block_rows = 4096;
     if (ids.size <= count) return true;
     id_list some, kept;
     dataset block;

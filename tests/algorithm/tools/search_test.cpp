@@ -24,9 +24,9 @@ TEST(search, bytes_inside_and_outside_a_set) {
         EXPECT_EQ(str::first_none_of(xstring(c.text), set), c.first_none);
         EXPECT_EQ(str::last_none_of(xstring(c.text), set), c.last_none);
     }
-    EXPECT_EQ(first_any_of<char>("abcabc", 1, 4, "a", 1), 3);
-    EXPECT_EQ(last_any_of<char>("abcabc", 1, 4, "c", 1), 2);
-    EXPECT_EQ(first_none_of_s<char>("abcabc", 3, 4, "ab", 2), -1);
+    EXPECT_EQ(vor::algorithm::first_any_of<char>("abcabc", 1, 4, "a", 1), 3);
+    EXPECT_EQ(vor::algorithm::last_any_of<char>("abcabc", 1, 4, "c", 1), 2);
+    EXPECT_EQ(vor::algorithm::first_none_of_s<char>("abcabc", 3, 4, "ab", 2), -1);
 }
 
 TEST(search, a_set_of_more_than_15_bytes_comes_back_in_order) {
