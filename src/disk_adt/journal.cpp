@@ -4,7 +4,7 @@
 
 #include <algorithm>
 #include <bit>
-#include <functional>
+#include <chrono>
 #include <random>
 #include <shared_mutex>
 
@@ -23,6 +23,7 @@ namespace {
 
 constexpr u64 send_at_once = 4ul << 20;
 constexpr u64 synced_at_once = 16;  // files
+constexpr std::chrono::microseconds worth_a_thread{100};
 
 bool report(const xstring& path, const char* what) {
     return util::refuse("%.*s: %s.\n", path, what);
@@ -326,14 +327,16 @@ bool journal::flush() {
     return sync_stores() && begin_anew(is_full ? begin : limit);
 }
 
-// Side by side: each waits for the file system's next commit. Asks for no memory that it can't do
-// without, since closing a store comes here.
+// Side by side: each waits for the file system's next commit. Where none does, as in memory,
+// threads would take longer than all of them. Asks for no memory that it can't do without, since
+// closing a store comes here.
 bool journal::sync_stores() {
     const auto file_at = [this](u64 i) -> rec_store& {
         return i % 2 ? stores[i / 2]->slots_left : stores[i / 2]->records;
     };
+    const u64 files = 2 * stores.size;
     u64 waiting = 0;
-    for (u64 i = 0; i < 2 * stores.size; ++i) {
+    for (u64 i = 0; i < files; ++i) {
         if (file_at(i).is_on_device()) continue;
         file_at(i).send();
         ++waiting;
@@ -342,7 +345,11 @@ bool journal::sync_stores() {
     const auto sync = [&](u64 i) {
         if (!file_at(i).sync()) ok = false;
     };
-    util::side_by_side(2 * stores.size, std::min(waiting, synced_at_once), std::ref(sync));
+    u64 done = 0;
+    const auto begun = std::chrono::steady_clock::now();
+    while (done < files && std::chrono::steady_clock::now() - begun < worth_a_thread) sync(done++);
+    util::side_by_side(files - done, std::min(waiting, synced_at_once),
+                       [&](u64 i) { sync(done + i); });
     return ok;
 }
 
