@@ -18,6 +18,7 @@
 #include <new>
 #include <string>
 
+#include "pictures.h"
 #include "power_cut.h"
 
 namespace {
@@ -39,13 +40,46 @@ bool dies_here() {
     return changes_left && --changes_left == 0;
 }
 
-[[noreturn]] void die() {
-    history::lose();
-    _exit(killed);
+template <class T>
+T* shared_memory(u64 count) {
+    constexpr int access = PROT_READ | PROT_WRITE;
+    return static_cast<T*>(
+        mmap(nullptr, count * sizeof(T), access, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+}
+
+// What a child that lives on tells of each picture.
+struct note {
+    u64 change;
+    u64 finished;
+    u64 synced;
+};
+
+struct {
+    pictures* album = nullptr;
+    some_changes which = {};
+    u64 most = 0;
+    note* notes = nullptr;
+} series;
+
+void take_picture() {
+    const u64 i = series.album->count();
+    copied_files copies;
+    series.album->take(copies);
+    history::lose(i, series.album->dir, series.album->path_of(i), copies);
+    series.notes[i] = {series.which.first + i * series.which.step, finished_steps(),
+                       synced_steps()};
+}
+
+// The process dies, or puts aside what it would leave.
+void end_here() {
+    if (!series.album) _exit(killed);
+    take_picture();
+    if (series.album->count() == series.most) _exit(killed);
+    changes_left = series.which.step;
 }
 
 void change() {
-    if (dies_here()) die();
+    if (dies_here()) end_here();
 }
 
 bool has_room(int fd, u64 end) {
@@ -87,6 +121,32 @@ bool kill_at(u64 n, const std::function<void()>& work) {
     return died;
 }
 
+void at_kills(const std::string& dir, some_changes which, u64 most,
+              const std::function<void()>& work, const std::function<void(u64 n)>& check) {
+    constexpr u64 room = 1 << 16;  // for notes
+    pictures album(dir);
+    note* const notes = shared_memory<note>(room);
+    kill_at(which.first, [&] {
+        series = {&album, which, most, notes};
+        work();
+        const std::lock_guard hold(one_at_a_time);
+        take_picture();
+    });
+    for (u64 i = 0; i < album.count() && !testing::Test::HasFailure(); ++i) {
+        const note& now = notes[i];
+        album.show(i);
+        finished_steps() = now.finished;
+        synced_steps() = now.synced;
+        check(now.change);
+    }
+    munmap(notes, room * sizeof(note));
+}
+
+void at_every_kill(const std::string& dir, const std::function<void()>& work,
+                   const std::function<void(u64 n)>& check, some_changes which) {
+    at_kills(dir, which, 0, work, check);
+}
+
 u64 changes_of(const std::function<void()>& work) {
     static u64& count = shared_number();
     kill_at(~u64{0}, [&] {
@@ -97,9 +157,7 @@ u64 changes_of(const std::function<void()>& work) {
 }
 
 u64& shared_number() {
-    constexpr int access = PROT_READ | PROT_WRITE;
-    return *static_cast<u64*>(
-        mmap(nullptr, sizeof(u64), access, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+    return *shared_memory<u64>(1);
 }
 
 u64& finished_steps() {
@@ -285,8 +343,12 @@ ssize_t __wrap_write(int fd, const void* from, size_t n) {
     change();
     history::before_write(fd, static_cast<u64>(lseek(fd, 0, SEEK_CUR)), n);
     if (n > 1 && dies_here()) {
+        const off_t at = lseek(fd, 0, SEEK_CUR), end = lseek(fd, 0, SEEK_END);
+        lseek(fd, at, SEEK_SET);
         (void)!__real_write(fd, from, n / 2);
-        die();
+        end_here();
+        (void)!__real_ftruncate(fd, end);  // else it would be appended once more
+        lseek(fd, at, SEEK_SET);
     }
     return __real_write(fd, from, n);
 }
@@ -299,7 +361,7 @@ ssize_t __wrap_pwrite(int fd, const void* from, size_t n, off_t at) {
     history::before_write(fd, static_cast<u64>(at), n);
     if (n > 1 && dies_here()) {
         (void)!__real_pwrite(fd, from, n / 2, at);
-        die();
+        end_here();
     }
     return __real_pwrite(fd, from, n, at);
 }
@@ -314,7 +376,7 @@ ssize_t __wrap_pwritev(int fd, const iovec* parts, int count, off_t at) {
     history::before_write(fd, static_cast<u64>(at), n);
     if (dies_here()) {
         (void)!__real_pwrite(fd, parts->iov_base, parts->iov_len / 2, at);
-        die();
+        end_here();
     }
     return __real_pwritev(fd, parts, count, at);
 }

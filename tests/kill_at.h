@@ -6,9 +6,14 @@
 //       check(finished_steps());               // reopen the files in the parent, look at them
 //   }
 //
-// The last round is the one in which the child came to its end. Every change is a place to die:
-// making, emptying, writing, cutting, renaming and removing files and directories; a write is
-// two, before it and half-way through.
+// The last round is the one in which the child came to its end. To see all of them from a single
+// run, the child needn't die: it puts aside what it would leave, and lives on.
+//
+//   prepare();
+//   at_every_kill(dir, [] { ... }, [&](u64 n) { check(finished_steps()); });
+//
+// Every change is a place to die: making, emptying, writing, cutting, renaming and removing files
+// and directories; a write is two, before it and half-way through.
 //
 // For tests named *_kill_test.cpp. The calls are caught when the test is linked, so changes made
 // inside a library (stdio, std::filesystem) are neither counted nor killed at.
@@ -16,11 +21,27 @@
 #pragma once
 
 #include <functional>
+#include <string>
 
 #include "adt/types.h"
 
 // Whether the child died at its n-th change, n counting from 1. Failed checks in it fail the test.
 bool kill_at(u64 n, const std::function<void()>& work);
+
+// Some of all changes: the first, and each step further.
+struct some_changes {
+    u64 first = 1;
+    u64 step = 1;
+};
+
+// dir, an absolute path, holds whatever a kill would leave there when check(n) is called, in the
+// parent; at last what the whole work leaves. Ends at the first failure.
+void at_every_kill(const std::string& dir, const std::function<void()>& work,
+                   const std::function<void(u64 n)>& check, some_changes which = {});
+
+// The same for the first `most` of them, where the child dies at the last; 0: for all.
+void at_kills(const std::string& dir, some_changes which, u64 most,
+              const std::function<void()>& work, const std::function<void(u64 n)>& check);
 
 // How many changes it makes, in a child of its own.
 u64 changes_of(const std::function<void()>& work);

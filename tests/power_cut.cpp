@@ -46,6 +46,7 @@ struct event {
 // Moments are numbers of events: those before it have happened.
 struct file_state {
     int fd = -1;
+    int copy = -1;
     u64 synced = 0;
     u64 named = 0;  // when a name of it changed or it was cut
 
@@ -60,6 +61,7 @@ struct file_state {
 bool is_recording = false;
 enum { all, all_but_names, whole_files, sectors } way;
 std::mt19937_64 dice;
+u64 first_seed = 0;
 std::string journal_path;
 std::string spare_names;  // directory with one more link to each file that lost its name
 
@@ -67,12 +69,6 @@ std::vector<event> events;
 std::map<u64, file_state> files;
 u64 names_synced = 0;
 std::string spare_name;  // of the file that loses its name now
-
-void require(bool done, const char* what) {
-    if (done) return;
-    perror(what);
-    abort();
-}
 
 std::string path_of(int fd) {
     return "/proc/self/fd/" + std::to_string(fd);
@@ -102,16 +98,28 @@ void note_bytes(kind what, const std::string& path, u64 at, u64 len) {
     if (what == kind::cut) f.named = events.size();
 }
 
-void undo_name(const event& e) {
-    const char* const from = e.from.c_str();
-    const char* const to = e.to.c_str();
+// A picture of a directory, from which a power cut takes something.
+struct loser {
+    const std::string& dir;
+    const std::string& picture;
+    copied_files& copies;
+
+    std::string path(const std::string& original) const {
+        const bool is_in_it = original.compare(0, dir.size(), dir) == 0;
+        return is_in_it ? picture + original.substr(dir.size()) : original;
+    }
+    void undo_name(const event& e) const;
+};
+
+void loser::undo_name(const event& e) const {
+    const std::string from = path(e.from), to = path(e.to);
     int failed = 0;
-    if (e.what == kind::make) failed = __real_unlink(from);
-    if (e.what == kind::make_dir) failed = __real_rmdir(from);
-    if (e.what == kind::remove_dir) failed = __real_mkdir(from, 0775);
-    if (e.what == kind::rename) failed = __real_rename(to, from);
-    if (!e.replaced.empty()) failed |= link(e.replaced.c_str(), e.what == kind::remove ? from : to);
+    if (e.what == kind::make) failed = __real_unlink(from.c_str());
+    if (e.what == kind::make_dir) failed = __real_rmdir(from.c_str());
+    if (e.what == kind::remove_dir) failed = __real_mkdir(from.c_str(), 0775);
+    if (e.what == kind::rename) failed = __real_rename(to.c_str(), from.c_str());
     require(!failed, from);
+    if (!e.replaced.empty()) copies.copy(e.replaced, e.what == kind::remove ? from : to);
 }
 
 u64 some_moment(const file_state& f) {
@@ -128,14 +136,14 @@ void undo_write(const event& e, u64 moment, file_state& f) {
         if (moment < kept->second) continue;
         std::string was = e.old.substr(std::min(at - e.at, e.old.size()), end - at);
         was.resize(end - at);
-        require(__real_pwrite(f.fd, was.data(), was.size(), off_t(at)) >= 0, "write");
+        require(__real_pwrite(f.copy, was.data(), was.size(), off_t(at)) >= 0, "write");
     }
     if (moment >= f.size_kept) f.size = e.old_size;
 }
 
 void undo_cut(const event& e, file_state& f) {
     f.size = e.old_size;
-    require(__real_pwrite(f.fd, e.old.data(), e.old.size(), off_t(e.at)) >= 0, "write");
+    require(__real_pwrite(f.copy, e.old.data(), e.old.size(), off_t(e.at)) >= 0, "write");
 }
 
 // A cut is kept with all that was written before it, or lost with all behind it.
@@ -154,27 +162,38 @@ void choose_losses(u64 names_kept) {
             f.first = std::max(f.first, i + 1);
     }
     for (auto& [inode, f] : files) {
-        if (f.fd < 0) continue;
+        if (f.copy < 0) continue;
         f.whole = dice() % 2 ? f.first : f.last;
         f.size_kept = some_moment(f);
-        f.size = u64(about(path_of(f.fd)).st_size);
+        f.size = u64(about(path_of(f.copy)).st_size);
     }
+}
+
+void cut_power(const std::string& dir, u64 seed, const std::string& journal, some_changes which,
+               u64 most, const std::function<void()>& work,
+               const std::function<void(u64 n)>& check) {
+    const temp_dir spare;
+    spare_names = spare.path;
+    journal_path = dir + '/' + journal;
+    first_seed = seed;
+    synced_steps() = 0;
+    const auto watched = [&] {
+        is_recording = true;
+        work();
+    };
+    at_kills(dir, which, most, watched, check);
 }
 
 }  // namespace
 
-bool cut_power_at(u64 n, u64 seed, const std::string& journal, const std::function<void()>& work) {
-    const temp_dir spare;
-    spare_names = spare.path;
-    journal_path = std::filesystem::absolute(journal);
-    way = decltype(way)(seed % 4);
-    dice.seed(seed);
-    synced_steps() = 0;
-    return kill_at(n, [&] {
-        is_recording = true;
-        work();
-        history::lose();
-    });
+void at_every_power_cut(const std::string& dir, const std::string& journal,
+                        const std::function<void()>& work, const std::function<void(u64 n)>& check,
+                        some_changes which) {
+    cut_power(dir, 0, journal, which, 0, work, check);
+}
+
+void cut_power_at(const std::string& dir, u64 n, u64 seed, const std::function<void()>& work) {
+    cut_power(dir, seed, "", {.first = n}, 1, work, [](u64) {});
 }
 
 u64& synced_steps() {
@@ -229,24 +248,31 @@ void synced(int fd) {
     }
 }
 
-void lose() {
+void lose(u64 i, const std::string& dir, const std::string& picture, copied_files& copies) {
     if (!is_recording) return;
+    way = decltype(way)((first_seed + i) % 4);
+    dice.seed(first_seed + i);
     const u64 now = events.size();
     u64 names_kept = names_synced + dice() % (now - names_synced + 1);
     if (way == all) names_kept = names_synced;
     if (way == all_but_names) names_kept = now;
-    for (u64 i = now; i-- > names_kept;) undo_name(events[i]);
+    const loser power_cut{dir, picture, copies};
+    for (u64 i = now; i-- > names_kept;) power_cut.undo_name(events[i]);
 
+    for (auto& [inode, f] : files) {
+        f.copy = copies.of(inode);
+        f.kept.clear();
+    }
     choose_losses(names_kept);
     for (u64 i = now; i-- > 0;) {
         const event& e = events[i];
         file_state& f = files[e.file];
-        if (i < f.first) continue;
+        if (i < f.first || f.copy < 0) continue;
         if (e.what == kind::write) undo_write(e, i, f);
         if (e.what == kind::cut) undo_cut(e, f);
     }
     for (const auto& [inode, f] : files) {
-        if (f.fd >= 0) require(__real_ftruncate(f.fd, off_t(f.size)) == 0, "cut");
+        if (f.copy >= 0) require(__real_ftruncate(f.copy, off_t(f.size)) == 0, "cut");
     }
 }
 

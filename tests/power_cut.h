@@ -1,7 +1,8 @@
 // What a power cut leaves: of all that was not synced, any part may be missing.
 //
-//   killed = cut_power_at(n, seed, journal, [] { ... });  // like kill_at, then loses some of it
-//   check(synced_steps(), finished_steps());              // at least, at most
+//   at_every_power_cut(dir, journal, [] { ... }, [&](u64 n) {  // like at_every_kill
+//       check(synced_steps(), finished_steps());                 // at least, at most
+//   });
 //
 // A sector of 512 bytes holds what it held at some moment since its file was synced, and so it is
 // with the file's length. Changes of names and cuts of files are kept in their order, as file
@@ -12,10 +13,16 @@
 #include <string>
 
 #include "kill_at.h"
+#include "pictures.h"
 
-// The seed says what is lost; each four in a row are four ways to lose. journal: the path of the
-// file whose syncs synced_steps() knows.
-bool cut_power_at(u64 n, u64 seed, const std::string& journal, const std::function<void()>& work);
+// Each four in a row are four ways to lose. journal: the path in dir of the file whose syncs
+// synced_steps() knows.
+void at_every_power_cut(const std::string& dir, const std::string& journal,
+                        const std::function<void()>& work, const std::function<void(u64 n)>& check,
+                        some_changes which = {});
+
+// Once, at the n-th change. The seed says what is lost.
+void cut_power_at(const std::string& dir, u64 n, u64 seed, const std::function<void()>& work);
 
 // finished_steps() when the journal was last synced.
 u64& synced_steps();
@@ -31,6 +38,7 @@ void before_loss(const char* path);  // of that name of a file
 void changed(kind what, const char* from, const char* to = "");
 void synced(int fd);
 
-void lose();  // now the power is cut
+// Takes from picture i of the directory what the power cut loses.
+void lose(u64 i, const std::string& dir, const std::string& picture, copied_files& copies);
 
 }  // namespace history

@@ -78,27 +78,27 @@ rows content(const tree_t& tree) {
 
 TEST(avl_t_kill, leaves_the_tree_of_before_or_after) {
     for (const auto& c : cases) {
-        for (u64 n = 1, killed = 1; killed; ++n) {
+        const temp_dir dir;
+        {
+            tree_files files(dir);
+            tree_t tree(files.open(tree_t::rec_len), 2);
+            fill(tree, c.before);
+        }
+        const auto change = [&] {
+            tree_files files(dir);
+            tree_t tree(files.open(tree_t::rec_len), 2);
+            finished_steps() += c.change(tree);
+        };
+        const auto check = [&](u64 n) {
             SCOPED_TRACE(testing::Message() << c.name << ", killed at change " << n);
-            temp_dir dir;
-            {
-                tree_files files(dir);
-                tree_t tree(files.open(tree_t::rec_len), 2);
-                fill(tree, c.before);
-            }
-            killed = kill_at(n, [&] {
-                tree_files files(dir);
-                tree_t tree(files.open(tree_t::rec_len), 2);
-                finished_steps() += c.change(tree);
-            });
             tree_files files(dir);
             tree_t tree(files.open(tree_t::rec_len), 2);
             rows before = c.before;
             std::sort(before.begin(), before.end());
             const rows now = content(tree);
             EXPECT_TRUE(now == c.after || (now == before && !finished_steps()));
-            ASSERT_FALSE(testing::Test::HasFailure());
-        }
+        };
+        at_every_kill(dir.path, change, check);
     }
 }
 

@@ -131,10 +131,9 @@ void run(const temp_dir& dir) {
 
 TEST_P(store_kill, leaves_whole_steps) {
     const std::vector<state> after = states();
-    for (u64 n = 1, killed = 1; killed; n += 3) {
+    const temp_dir dir;
+    const auto check = [&](u64 n) {
         SCOPED_TRACE("killed at change " + std::to_string(n));
-        temp_dir dir;
-        killed = kill_at(n, [&] { run(dir); });
         const u64 done = finished_steps();
         // Recovery may be killed as well.
         kill_at(n % 23 + 1, [&] { ASSERT_TRUE(database(dir).is_open()); });
@@ -145,26 +144,27 @@ TEST_P(store_kill, leaves_whole_steps) {
         ASSERT_TRUE(now == after[done] || (done < steps && now == after[done + 1]))
             << "step " << done;
         ASSERT_TRUE(step(db, 0));
-    }
+    };
+    at_every_kill(dir.path, [&] { run(dir); }, check, {.step = 3});
 }
 
 TEST_P(store_kill, a_power_cut_leaves_whole_steps) {
     const std::vector<state> after = states();
-    for (u64 n = 9, killed = 1; killed; n += 3) {
+    const temp_dir dir;
+    { database made(dir); }
+    const auto check = [&](u64 n) {
         SCOPED_TRACE("cut at change " + std::to_string(n));
-        const temp_dir dir;
-        { database made(dir); }
-        const std::string journal = dir.path + "/meta.undo.log";
-        killed = cut_power_at(n, n, journal, [&] { run(dir); });
         const u64 least = synced_steps(), most = std::min(finished_steps() + 1, steps);
         // Recovery may be cut as well.
-        cut_power_at(n % 200 + 1, n / 2, journal, [&] { new database(dir); });
+        cut_power_at(dir.path, n % 200 + 1, n / 2, [&] { new database(dir); });
         database db(dir);
         ASSERT_TRUE(db.is_open());
         const auto last = after.begin() + i64(most) + 1;
         ASSERT_TRUE(std::find(after.begin() + i64(least), last, db.now()) != last)
             << "none of the states " << least << " to " << most;
-    }
+    };
+    at_every_power_cut(dir.path, "meta.undo.log", [&] { run(dir); }, check,
+                       {.first = 9, .step = 3});
 }
 
 // The disk is full from the n-th write on, then has room again.
@@ -238,18 +238,17 @@ TEST(store_kill, a_store_without_changes_goes_without_writing_others_out) {
 TEST(store_kill, a_long_unit_is_whole_or_absent) {
     constexpr u64 records = 20000;
     const std::vector<u8> record(rec_len, 7);
-    for (u64 n = 1, killed = 1; killed; ++n) {
+    const temp_dir dir;
+    const auto change = [&] {
+        database& db = *new database(dir);
+        ASSERT_TRUE(db.is_open());
+        db.rows->begin_op();
+        for (u64 i = 0; i < records; ++i) db.rows->set_root(db.rows->alloc(record.data()));
+        ASSERT_TRUE(db.rows->cancel_log());
+        finished_steps() = 1;
+    };
+    const auto check = [&](u64 n) {
         SCOPED_TRACE("killed at change " + std::to_string(n));
-        const temp_dir dir;
-        killed = kill_at(n, [&] {
-            database db(dir);
-            ASSERT_TRUE(db.is_open());
-            db.rows->begin_op();
-            for (u64 i = 0; i < records; ++i) db.rows->set_root(db.rows->alloc(record.data()));
-            ASSERT_TRUE(db.rows->cancel_log());
-            finished_steps() = 1;
-            _exit(0);
-        });
         database db(dir);
         ASSERT_TRUE(db.is_open());
         if (finished_steps()) {
@@ -257,7 +256,8 @@ TEST(store_kill, a_long_unit_is_whole_or_absent) {
         }
         ASSERT_TRUE(db.rows->slots() == records || db.rows->slots() == 0);
         ASSERT_EQ(db.rows->root(), db.rows->slots() ? i64{(records - 1) * rec_len} : i64{-1});
-    }
+    };
+    at_every_kill(dir.path, change, check);
 }
 
 // Threads commit side by side; then the process ends without closing anything.

@@ -202,22 +202,24 @@ void statement_kill::kill_everywhere() {
     // Opening changes files, too; being killed there is the stores' own test.
     fresh_copy();
     const u64 opened = changes_of([&] { new db(path); });
-    for (u64 n = opened + 1, killed = 1; killed && !HasFailure(); ++n) {
+    fresh_copy();
+    const auto change = [&] {
+        db& base = *new db(path);  // never closed: what is finished must last all the same
+        run(base);
+        ++finished_steps();
+        EXPECT_TRUE(util::write_cache_count || base.flush_journal());
+    };
+    const auto check = [&](u64 n) {
         SCOPED_TRACE("killed at change " + std::to_string(n));
-        fresh_copy();
-        killed = kill_at(n, [&] {
-            db& base = *new db(path);  // never closed: what is finished must last all the same
-            run(base);
-            ++finished_steps();
-            EXPECT_TRUE(util::write_cache_count || base.flush_journal());
-        });
+        const bool finished = finished_steps();
         // Now and then the repair is killed as well.
         if (n % 4 == 0) kill_at(n % 16 + 1, [&] { db again(path); });
         db base(path);
         const std::string now = state(base);
-        EXPECT_TRUE(now == after || (now == before && !finished_steps())) << now;
+        EXPECT_TRUE(now == after || (now == before && !finished)) << now;
         expect_sound(base);
-    }
+    };
+    at_every_kill(dir.path + "/qdb", change, check, {.first = opened + 1});
 }
 
 void statement_kill::fill_the_disk_everywhere() {

@@ -88,7 +88,6 @@ protected:
         run(e, made);
     }
 
-    static constexpr const char* journal = "qdb/meta.undo.log";
     const u32 cache = util::write_cache_count;
 };
 
@@ -104,19 +103,20 @@ TEST_P(power_cut, costs_the_last_statements_at_most) {
             states.push_back(state(e));
         }
     }
-    bool killed = true;
-    for (u64 n = 1, seed = 0; killed; n += 3, ++seed) {
+    engine e;
+    prepare(e);
+    e.close();
+    const std::string dir = std::filesystem::current_path();
+    const auto change = [&] {
+        e.open();
+        run(e, statements);
+    };
+    u64 seed = 0;
+    const auto check = [&](u64 n) {
         SCOPED_TRACE("cut at change " + std::to_string(n));
-        engine e;
-        prepare(e);
-        e.close();
-        killed = cut_power_at(n, seed, journal, [&] {
-            e.open();
-            run(e, statements);
-        });
         const u64 least = synced_steps(), most = std::min(finished_steps() + 1, statements.size());
         // Repair may be cut as well.
-        if (seed % 3 == 0) cut_power_at(n % 29 + 1, seed + 1, journal, [&] { e.open(); });
+        if (seed++ % 3 == 0) cut_power_at(dir, n % 29 + 1, seed, [&] { e.open(); });
         testing::internal::CaptureStdout();  // notices of what is repaired
         e.open();
         testing::internal::GetCapturedStdout();
@@ -124,8 +124,9 @@ TEST_P(power_cut, costs_the_last_statements_at_most) {
         const auto last = states.begin() + i64(most) + 1;
         EXPECT_NE(std::find(states.begin() + i64(least), last, now), last)
             << "none of the states " << least << " to " << most << ": " << now;
-        if (HasFailure()) break;
-    }
+        e.close();
+    };
+    at_every_power_cut(dir, "qdb/meta.undo.log", change, check, {.step = 3});
 }
 
 INSTANTIATE_TEST_SUITE_P(sequences, power_cut, testing::ValuesIn(sequences),

@@ -48,15 +48,14 @@ protected:
 };
 
 void restore_kill::kill_everywhere(const change& c) {
-    bool killed = true;
-    for (u64 n = 1; killed; ++n) {
+    fresh_copy();
+    const auto change = [&] {
+        e.open();
+        EXPECT_EQ(e.run(c.statement), "ok");
+        ++finished_steps();
+    };
+    const auto check = [&](u64 n) {
         SCOPED_TRACE("killed at change " + std::to_string(n));
-        fresh_copy();
-        killed = kill_at(n, [&] {
-            e.open();
-            EXPECT_EQ(e.run(c.statement), "ok");
-            ++finished_steps();
-        });
         e.open();
         for (const auto& entry : fs::directory_iterator("."))
             EXPECT_TRUE(fs::exists("../made" / entry.path().filename())) << entry;
@@ -64,13 +63,13 @@ void restore_kill::kill_everywhere(const change& c) {
             EXPECT_FALSE(fs::exists(temporary));
         const std::string now = e.tables();
         EXPECT_TRUE(now == c.result || (now == old && !finished_steps())) << now;
-        if (now == old && n % 8 == 0) {  // what is left of it is in nobody's way
+        if (now == old) {  // what is left of it is in nobody's way
             EXPECT_EQ(e.run(c.statement), "ok");
             EXPECT_EQ(e.tables() + e.faults(), c.result);
         }
         e.close();
-        if (HasFailure()) return;
-    }
+    };
+    at_every_kill(fs::current_path(), change, check);
 }
 
 TEST_F(restore_kill, leaves_one_of_both) {
