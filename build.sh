@@ -24,5 +24,6 @@ need() {  # need PACKAGE...: installs the Debian packages that are missing
 build() {  # build FOLDER [CMAKE OPTION...]
     local folder=$1
     shift
-    cmake -S . -B "$folder" -G Ninja "$@" >/dev/null && cmake --build "$folder"
+    # One compiler for each core: by itself ninja starts more, which takes longer.
+    cmake -S . -B "$folder" -G Ninja "$@" >/dev/null && cmake --build "$folder" -j "$(nproc)"
 }

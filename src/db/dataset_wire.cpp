@@ -25,7 +25,7 @@ namespace {
 
 // Bytes of a cell by type index; a text has its length besides.
 constexpr u8 fixed_width[] = {
-#define VOR_WIDTH(T, ...) column_type<T>::info.is_string() ? 2 : sizeof(T),
+#define VOR_WIDTH(T, ...) column_type<T>::info.is_string() ? u8{2} : u8(sizeof(T)),
     VOR_COLUMN_TYPES(VOR_WIDTH)
 #undef VOR_WIDTH
 };

@@ -55,7 +55,7 @@ TEST(val, owns_its_text) {
         val b = a;
         val c = std::move(a);
         EXPECT_TRUE(a.is_null());
-        b = b;
+        b = *&b;
         a = c;
         c = val(u8(7));
         EXPECT_EQ(a.text(), xstring_view(s.data(), s.size()));

@@ -134,7 +134,6 @@ struct talkative : proto_cp {
 };
 
 TEST_P(dispatcher, waits_for_no_slow_reader) {
-    std::atomic<int> faults = 0;
     mtp all(GetParam(), threads, -1, std::chrono::milliseconds(50));
     const connection slow = connect(all, std::make_unique<talkative>());
     const connection silent = connect(all, std::make_unique<talkative>());

@@ -84,6 +84,8 @@ struct question {
         return answer({text, n}, xstring_view(what, m));
     }
 };
+template <class Answer>
+question(Answer) -> question<Answer>;
 
 inline constexpr question first_of{
     [](const xstring_view& text, const byte_or_text& what) { return needle(what).first(text); }};

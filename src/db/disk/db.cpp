@@ -251,10 +251,11 @@ bool db::exchange_with(db& other) {
         if (!tables.find(at->value.first) && !is_free(at->value.first)) return false;
     }
     const xstring restored = restored_in(dir);
-    const bool closed = close_tables() & other.close_tables();
+    const bool closed = close_tables();
+    const bool other_closed = other.close_tables();
     other.guard.close();
-    const bool decided =
-        closed && remove_tree(restored) && std::rename(other.dir.data, restored.data) == 0;
+    const bool decided = closed && other_closed && remove_tree(restored) &&
+                         std::rename(other.dir.data, restored.data) == 0;
     if (!decided) util::report_errno(restored);
     if (!open()) return false;
     open_tables();
