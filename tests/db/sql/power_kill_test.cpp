@@ -126,7 +126,7 @@ TEST_P(power_cut, costs_the_last_statements_at_most) {
             << "none of the states " << least << " to " << most << ": " << now;
         e.close();
     };
-    at_every_power_cut(dir, "qdb/meta.undo.log", change, check, {.step = 3});
+    at_every_power_cut(dir, "qdb/meta.undo.log", change, check);
 }
 
 INSTANTIATE_TEST_SUITE_P(sequences, power_cut, testing::ValuesIn(sequences),
