@@ -57,7 +57,6 @@ struct note {
 struct {
     pictures* album = nullptr;
     some_changes which = {};
-    u64 most = 0;
     note* notes = nullptr;
 } series;
 
@@ -74,7 +73,7 @@ void take_picture() {
 void end_here() {
     if (!series.album) _exit(killed);
     take_picture();
-    if (series.album->count() == series.most) _exit(killed);
+    if (series.album->count() == series.which.most) _exit(killed);
     changes_left = series.which.step;
 }
 
@@ -121,13 +120,13 @@ bool kill_at(u64 n, const std::function<void()>& work) {
     return died;
 }
 
-void at_kills(const std::string& dir, some_changes which, u64 most,
-              const std::function<void()>& work, const std::function<void(u64 n)>& check) {
+void at_every_kill(const std::string& dir, const std::function<void()>& work,
+                   const std::function<void(u64 n)>& check, some_changes which) {
     constexpr u64 room = 1 << 16;  // for notes
     pictures album(dir);
     note* const notes = shared_memory<note>(room);
     kill_at(which.first, [&] {
-        series = {&album, which, most, notes};
+        series = {&album, which, notes};
         work();
         const std::lock_guard hold(one_at_a_time);
         take_picture();
@@ -140,11 +139,6 @@ void at_kills(const std::string& dir, some_changes which, u64 most,
         check(now.change);
     }
     munmap(notes, room * sizeof(note));
-}
-
-void at_every_kill(const std::string& dir, const std::function<void()>& work,
-                   const std::function<void(u64 n)>& check, some_changes which) {
-    at_kills(dir, which, 0, work, check);
 }
 
 u64 changes_of(const std::function<void()>& work) {
@@ -338,12 +332,13 @@ int __wrap_open(const char* path, int flags, ...) {
 
 ssize_t __real_write(int fd, const void* from, size_t n);
 ssize_t __wrap_write(int fd, const void* from, size_t n) {
-    if (has_no_room(fd, static_cast<u64>(lseek(fd, 0, SEEK_CUR)) + n)) return -1;
+    const off_t at = lseek(fd, 0, SEEK_CUR);
+    if (has_no_room(fd, static_cast<u64>(at) + n)) return -1;
     const std::lock_guard hold(one_at_a_time);
     change();
-    history::before_write(fd, static_cast<u64>(lseek(fd, 0, SEEK_CUR)), n);
+    history::before_write(fd, static_cast<u64>(at), n);
     if (n > 1 && dies_here()) {
-        const off_t at = lseek(fd, 0, SEEK_CUR), end = lseek(fd, 0, SEEK_END);
+        const off_t end = lseek(fd, 0, SEEK_END);
         lseek(fd, at, SEEK_SET);
         (void)!__real_write(fd, from, n / 2);
         end_here();

@@ -28,20 +28,18 @@
 // Whether the child died at its n-th change, n counting from 1. Failed checks in it fail the test.
 bool kill_at(u64 n, const std::function<void()>& work);
 
-// Some of all changes: the first, and each step further.
+// Some of all changes: the first, and each step further; the child dies at the last.
 struct some_changes {
     u64 first = 1;
     u64 step = 1;
+    u64 most = ~u64{0};
 };
 
 // dir, an absolute path, holds whatever a kill would leave there when check(n) is called, in the
-// parent; at last what the whole work leaves. Ends at the first failure.
+// parent; at last what the whole work leaves, if the child lived to its end. Ends at the first
+// failure.
 void at_every_kill(const std::string& dir, const std::function<void()>& work,
                    const std::function<void(u64 n)>& check, some_changes which = {});
-
-// The same for the first `most` of them, where the child dies at the last; 0: for all.
-void at_kills(const std::string& dir, some_changes which, u64 most,
-              const std::function<void()>& work, const std::function<void(u64 n)>& check);
 
 // How many changes it makes, in a child of its own.
 u64 changes_of(const std::function<void()>& work);

@@ -169,9 +169,11 @@ void choose_losses(u64 names_kept) {
     }
 }
 
-void cut_power(const std::string& dir, u64 seed, const std::string& journal, some_changes which,
-               u64 most, const std::function<void()>& work,
-               const std::function<void(u64 n)>& check) {
+}  // namespace
+
+void at_every_power_cut(const std::string& dir, const std::string& journal,
+                        const std::function<void()>& work, const std::function<void(u64 n)>& check,
+                        some_changes which, u64 seed) {
     const temp_dir spare;
     spare_names = spare.path;
     journal_path = dir + '/' + journal;
@@ -181,19 +183,12 @@ void cut_power(const std::string& dir, u64 seed, const std::string& journal, som
         is_recording = true;
         work();
     };
-    at_kills(dir, which, most, watched, check);
-}
-
-}  // namespace
-
-void at_every_power_cut(const std::string& dir, const std::string& journal,
-                        const std::function<void()>& work, const std::function<void(u64 n)>& check,
-                        some_changes which) {
-    cut_power(dir, 0, journal, which, 0, work, check);
+    at_every_kill(dir, watched, check, which);
 }
 
 void cut_power_at(const std::string& dir, u64 n, u64 seed, const std::function<void()>& work) {
-    cut_power(dir, seed, "", {.first = n}, 1, work, [](u64) {});
+    at_every_power_cut(
+        dir, "", work, [](u64) {}, {.first = n, .most = 1}, seed);
 }
 
 u64& synced_steps() {

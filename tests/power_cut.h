@@ -15,13 +15,13 @@
 #include "kill_at.h"
 #include "pictures.h"
 
-// Each four in a row are four ways to lose. journal: the path in dir of the file whose syncs
-// synced_steps() knows.
+// journal: the path in dir of the file whose syncs synced_steps() knows. The seed says what is lost
+// first; each four cuts in a row are four ways to lose.
 void at_every_power_cut(const std::string& dir, const std::string& journal,
                         const std::function<void()>& work, const std::function<void(u64 n)>& check,
-                        some_changes which = {});
+                        some_changes which = {}, u64 seed = 0);
 
-// Once, at the n-th change. The seed says what is lost.
+// Once, at the n-th change.
 void cut_power_at(const std::string& dir, u64 n, u64 seed, const std::function<void()>& work);
 
 // finished_steps() when the journal was last synced.

@@ -82,7 +82,7 @@ void trim_memory() {
 
 // Kept memory is in pieces after a while. Where there is little, large blocks come from the system
 // and go back to it, whatever that costs.
-[[maybe_unused]] static void keep_freed_memory(u64 threads) {
+static void keep_freed_memory(u64 threads) {
     constexpr u64 huge_page = 2ul << 20, for_an_arena = 1ul << 30, plenty = 4ul << 30;
     const u64 arenas = std::min(threads, usable_memory() / for_an_arena + 1);
     const u64 kept = memory_to_keep();
@@ -100,9 +100,10 @@ void trim_memory() {
     std::free(space);
 }
 
-void manage_memory([[maybe_unused]] u32 workers) {
-// Sanitizers have their own heap, and data far larger than the program's.
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+void manage_memory(u32 workers) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    return;  // they have their own heap, and data far larger than the program's
+#endif
     const u64 cores = std::thread::hardware_concurrency();
     keep_freed_memory(std::clamp<u64>(workers, 1, std::max<u64>(cores, 1)));
     constexpr u64 stack = 8ul << 20;  // counts whole, though next to nothing of it is used
@@ -110,7 +111,6 @@ void manage_memory([[maybe_unused]] u32 workers) {
     if (getrlimit(RLIMIT_DATA, &data) != 0) return;
     data.rlim_cur = std::min<u64>(usable_memory() + workers * stack, data.rlim_max);
     setrlimit(RLIMIT_DATA, &data);
-#endif
 }
 
 void print_signal(int signal) {
