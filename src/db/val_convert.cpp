@@ -231,6 +231,9 @@ bool is_whole(const val& v, const val& integer) {
 fit val_to_column(const val& v, const val_info& column, val& out) {
     out = val::val_x2val(v, column);
     if (out.is_null()) return fit::null;
+    const bool was_infinite = v.info().is_float() && std::isinf(float_of(v));
+    if (column.is_float() && v.info().is_numeric() && std::isinf(float_of(out)) && !was_infinite)
+        return fit::out_of_range;
     return column.is_integer() && !is_whole(v, out) ? fit::out_of_range : fit::taken;
 }
 

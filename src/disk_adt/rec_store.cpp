@@ -433,6 +433,7 @@ bool rec_store::log_old() {
     const bool first = !has_spilled();
     if (old.empty() && (!first || now.end == then.end)) return true;
     if (util::log_lvl < 2) return false;
+    if (!units.sync()) return false;
     if (first) {
         u8 file_end[undo_log::payload_at + max_rec_len] = {};
         set_field(file_end, undo_log::offset_at, head_len + then.end);

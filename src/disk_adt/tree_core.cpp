@@ -235,6 +235,7 @@ bool tree_core::erase_rows(const row_set& gone) {
     for (at.seek_first(); at.entry(); at.next()) {
         if (gone.has(get_field<u64>(at.entry(), 0))) {
             store_->free(at.pos());
+            set_field(store_->edit(at.pos()), parent_at, at.pos());  // linked nowhere
         } else {
             staying.push_back(at.pos());
         }
@@ -278,6 +279,7 @@ void tree_core::cache(float ratio) {
 
 // Reads every node down to the level `limit`, and so makes the store load it.
 void tree_core::traverse_cache_util_k(i64 pos, u16 level, u16 limit) {
+    store_->ease();
     for (i64 child : {l_node(pos), r_node(pos)}) {
         if (child != no_node && level < limit) traverse_cache_util_k(child, level + 1, limit);
     }

@@ -52,8 +52,9 @@ bool replay(const file_map& log, u64 payload_len, rec_file& data, util::progress
     const u64 entry_len = undo_log::payload_at + payload_len;
     u64 first, last;
     find_unfinished(log, entry_len, first, last);
-    const bool has_sums =
-        last > first && get_field<u64>(log.data + first, undo_log::length_at) >> sum_at_bit;
+    bool has_sums = false;
+    for (u64 at = first; at < last && !has_sums; at += entry_len)
+        has_sums = get_field<u64>(log.data + at, undo_log::length_at) >> sum_at_bit;
     while (last > first) {
         progress.show(log.size - last, log.size);
         const u8* entry = log.data + (last -= entry_len);

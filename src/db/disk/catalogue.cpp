@@ -264,6 +264,7 @@ catalogue::change::change(catalogue& c, op code, const xstring_view& name, bool 
         util::report_errno(c.dir);
     } else if (!c.arm(code, index, before) || (lasts && !c.log.sync())) {
         c.refuse_file(log_file);
+        (void)c.disarm();  // or the next opening would do what was refused
     } else {
         slot = index;
     }

@@ -15,6 +15,7 @@
 #include "db/disk/column_files.h"
 #include "db/disk/commit_unit.h"
 #include "db/disk/tab.h"
+#include "disk_adt/frame_pool.h"
 #include "disk_adt/journal.h"
 #include "util/refuse.h"
 
@@ -70,8 +71,19 @@ struct tables_of_dir final : catalogue::owner {
 db::db(const xstring& path) : dir(path), log(std::make_unique<disk_adt::journal>()) {
     const std::unique_lock hold(lock);
     prepare_for_files();
+    disk_adt::frame_pool::give(disk_adt::frame_pool::take());
     if (!open()) return;
     remove_tree(workshop());
+    adt::vector<xstring> left;
+    if (DIR* handle = ::opendir(dir.data)) {
+        while (const dirent* entry = ::readdir(handle)) {
+            if (!usable_table_name(entry->d_name) || meta->find(xstring_view(entry->d_name)))
+                continue;
+            if (is_unfinished(path_of(dir, entry->d_name))) left.push_back(entry->d_name);
+        }
+        ::closedir(handle);
+    }
+    for (const xstring& name : left) remove_tree(path_of(dir, name));
     open_tables();
 }
 
@@ -209,8 +221,12 @@ bool db::insert_tab(std::unique_ptr<tab> table, u64 slot) {
     const std::unique_lock one_at_a_time(joining);
     catalogue::change change(*meta, catalogue::op::make, table->name(), true, slot);
     if (!change || !meta->write(change.slot, table->name(), nullptr)) return false;
+    const u64 slot_taken = change.slot;
     table->registered = change.finish();
-    if (!table->registered) return false;
+    if (!table->registered) {
+        (void)meta->clear(slot_taken);
+        return false;
+    }
     mark_unfinished(path_of(dir, table->name()), false);
     table->claimed.keep();
     const std::lock_guard hold(names);
@@ -302,7 +318,7 @@ bool db::take_tables(db& other) {
     other.tables_name(names);
     for (const xstring& name : names)
         if (is_exists_tab(name)) return util::refuse("exists table named %.*s\n", name);
-    other.close_tables();
+    if (!other.close_tables()) return false;
     for (u64 i = 0; i < names.size; ++i) {
         claim taken(*this, names[i]);
         const xstring made = path_of(other.dir, names[i]);

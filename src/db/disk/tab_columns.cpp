@@ -154,7 +154,11 @@ bool tab::rename_fd(const xstring& from, const xstring& to) {
 
     catalogue::change change(*meta, catalogue::op::rename, from);
     // The slot first: repair reads there under which name the files may be.
-    if (!change || !meta->rename(change.slot, to)) return false;
+    if (!change) return false;
+    if (!meta->rename(change.slot, to)) {
+        change.leave_to_repair();
+        return false;
+    }
     if (!column_files::rename(column.path, path)) {
         if (!meta->rename(change.slot, from)) change.leave_to_repair();
         return false;

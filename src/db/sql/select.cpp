@@ -9,6 +9,7 @@
 #include "db/sql/join_partners.h"
 #include "db/sql/literals.h"
 #include "db/sql/top_rows.h"
+#include "disk_adt/node_store.h"
 #include "util/refuse.h"
 
 namespace vor::db::sql {
@@ -197,6 +198,7 @@ bool eval_select_one(disk::db& database, const node& select_one, dataset& out,
 bool eval_select(disk::db& database, const node& select, dataset& out, const row_scope* outer) {
     std::unique_ptr<tab> made;
     join_partners partners(select);
+    const u64 damage = disk_adt::node_store::damage_met();
     for (const node& part : children(select)) {
         bool done = true;
         switch (part.type) {
@@ -214,7 +216,7 @@ bool eval_select(disk::db& database, const node& select, dataset& out, const row
                 done = eval_dataset_post(database, part, select, out);
                 break;
             case r_export:
-                done = eval_export(part, out);
+                done = damage == disk_adt::node_store::damage_met() && eval_export(part, out);
                 break;
         }
         if (!done) return false;

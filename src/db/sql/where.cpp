@@ -139,6 +139,7 @@ private:
         if (part.type != r_select) return true;
         dataset found;
         if (!eval_select(database, part, found, outer)) return false;
+        if (found.cols() == 0) return util::refuse("the nested select has no column.\n");
         for (dataset::row& line : found.lines)
             if (!add_operand(std::move(line.values[0]), out)) return false;
         return true;
