@@ -102,7 +102,7 @@ public:
         }
         if (nodes.size() != entries.size()) return false;
         while (!nodes.empty()) {
-            settle(1000);
+            settle(64);
             store().ease();
         }
         return op.commit();

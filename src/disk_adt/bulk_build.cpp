@@ -25,9 +25,11 @@ balanced_writer::balanced_writer(const adt::string::xstring& data_path,
     const u64 no_free_slots = 0;
     const i64 no_root = no_node;
     rec_file free_slots;
-    sound = free_slots.open(free_path, rec_file::mode::empty) &&
-            free_slots.write(0, &no_free_slots, sizeof no_free_slots) &&
-            file.open(data_path, rec_file::mode::empty) && file.write(0, &no_root, sizeof no_root);
+    sound =
+        (free_slots.open(free_path, rec_file::mode::empty) &&
+         free_slots.write(0, &no_free_slots, sizeof no_free_slots) &&
+         file.open(data_path, rec_file::mode::empty) && file.write(0, &no_root, sizeof no_root)) ||
+        report_errno(data_path);
 
     const u64 records = std::min(n, block_size / layout.rec_len());
     block.reserve_exact(records * layout.rec_len());

@@ -135,7 +135,7 @@ void node_store::drop() {
 static thread_local u64 damage_count = 0;
 
 u64 node_store::damage_met() {
-    return damage_count;
+    return damage_count + rec_store::unread;
 }
 
 void node_store::report_damage() {

@@ -89,8 +89,9 @@ public:
     void forget_free() { slots_left.set_head(0); }  // costs no more than the slots
 
     // Nobody holds a pointer from view or edit, nor into a store of the same users: memory may be
-    // given back when it is short. To be called between two tree operations and every thousand
-    // steps of a long walk.
+    // given back when it is short. To be called between two tree operations and in a long walk:
+    // when memory is short, every 64 steps, since each of them may take a frame and the pool has
+    // only some hundred left then.
     void ease() {
         if (is_walked || records.is_passed()) records.leave_behind();
         if (frame_pool::is_full()) log.make_room(this);
@@ -122,8 +123,8 @@ public:
     // and fails.
     void report_damage();
 
-    // How often this thread has met damage in any store. Whoever reads compares it before and
-    // after: what lies behind a damaged record is missing from the answer.
+    // How often this thread has met damage in any store, or a block that it could not read. Whoever
+    // reads compares it before and after: what lies behind is missing from the answer.
     static u64 damage_met();
 
     // Takes back everything since the outermost begin_op and ends it. Does nothing outside one.

@@ -15,7 +15,7 @@ namespace vor::disk_adt {
 
 namespace {
 
-constexpr u64 pause = 1000;           // records between two looks at the memory
+constexpr u64 pause = 64;             // records between two looks at the memory
 constexpr u64 most_kept = 1ul << 20;  // bytes of undo entries, kept for the next operation
 constexpr u64 most_skipped = 4;       // blocks in a run, since the top of the tree is in memory
 
@@ -44,6 +44,8 @@ u64 position_in(const u8* undo_entry) {
 }
 
 }  // namespace
+
+thread_local u64 rec_store::unread = 0;
 
 const u8 rec_store::outside[max_rec_len] = {
     0xff, 0xff, 0xff, 0xff, 0xff, 0xff, 0xff, 0xff,  // parent
@@ -120,6 +122,7 @@ bool rec_store::load(u64 b) {
     u8* frame = frame_pool::take();
     const i64 got = file.read(head_len + b * block_len, frame, block_len);
     if (got < 0) {
+        ++unread;
         report_errno(name);
         frame_pool::give(frame);
         fail();

@@ -83,6 +83,10 @@ public:
     void set_head(u64 word) { now.head = word; }
 
     bool has_failed() const { return failed || broken; }
+
+    // Blocks that this thread could not read. What they hold was taken for outside.
+    static thread_local u64 unread;
+
     bool has_changes() const {
         return now.head != then.head || now.end != then.end || old.size() || has_spilled();
     }

@@ -39,7 +39,7 @@ void tree_cursor::next() {
         below = get_field<i64>(node, near);
     }
     // A long walk lets the store give memory back, and looks up anew what it still needs.
-    if (++steps % 1024 == 0) {
+    if (++steps % 64 == 0 && (steps % 1024 == 0 || frame_pool::is_full())) {
         tree.store().ease();
         for (u32 i = 0; i < depth; ++i) stack[i].node = view(stack[i].pos);
     }

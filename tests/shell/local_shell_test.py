@@ -3,6 +3,7 @@
 import os
 import pathlib
 import pty
+import random
 import re
 import shutil
 import signal
@@ -144,6 +145,22 @@ class LocalShellTest(unittest.TestCase):
         self.assertIn('| other | 199999 |', answers)
         self.assertEqual(answers.count('\n| 100007 |'), 5)
         self.assertIn('| 9  ', self.run_session('select count(n) from log'))
+
+    def test_little_memory_for_scattered_rows(self):
+        """Neighbours by value lie far apart, so each step of a statement can need a new frame."""
+        rows = [','.join([str(i)] * 4) for i in range(100000)]
+        random.Random(1).shuffle(rows)
+        (self.dir / 't.csv').write_text('\n'.join(['a,b,c,d'] + rows))
+        values = ', '.join(map(str, range(0, 100000, 50)))
+        answers = self.run_session('create table t (a u32(), b u32(), c u32(), d u32())\n'
+                                   'import t from csv path = "t.csv"\n'
+                                   f'select count(a) as n from t where a in ({values})\n'
+                                   'delete from t where d >= 75000\n'
+                                   'select count(b) as n from t where b >= 0',
+                                   preexec_fn=small_machine(40))
+        self.assertNotIn('failed!', answers)
+        self.assertIn('| 2000 |', answers)
+        self.assertIn('| 75000 |', answers)
 
     def test_memory_after_a_load(self):
         """What its threads needed is there again."""

@@ -358,9 +358,11 @@ u64 field<T>::select_by_id_continous(const row_order& wanted, sink put) const {
 
 template <class T>
 bool field<T>::select(op_type op, const val& a, const val& b, id_list& out) const {
-    if (selection::of_code(op).of == selection::by_position)
-        return select_at(op, static_cast<u64>(a), static_cast<u64>(b), out);
-    return idx->select(op, T(a), T(b), static_cast<u64>(a), out);
+    const bool found = selection::of_code(op).of == selection::by_position
+                           ? select_at(op, static_cast<u64>(a), static_cast<u64>(b), out)
+                           : idx->select(op, T(a), T(b), static_cast<u64>(a), out);
+    store().ease();  // a condition can ask for thousands of values one by one
+    return found;
 }
 
 }  // namespace vor::db::disk

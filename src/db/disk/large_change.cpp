@@ -5,6 +5,7 @@
 #include <shared_mutex>
 
 #include "db/disk/tab_fd.h"
+#include "util/refuse.h"
 
 namespace vor::db::disk {
 
@@ -34,6 +35,7 @@ large_change::large_change(tab& table, const name_list& names, adt::vector<datas
       rows(ids),
       order(in_order(ids)),
       values(std::move(given)) {
+    const util::muted quiet;  // the usual way tells what is wrong
     if (!table.columns_at(names, columns) || columns.size != values.size) columns.resize(0);
 }
 
