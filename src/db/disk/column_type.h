@@ -95,9 +95,15 @@ bool tab_column_ops<T>::reinsert(tab_fd& fd, u64 id, const val& v) {
 template <class T>
 bool tab_column_ops<T>::sel_sfn(tab_fd& fd, op_type op, const val& a, const val& b,
                                 adt::vector<u64>& out) {
+    return select_portion(fd, op, a, b, {}, out);
+}
+
+template <class T>
+bool tab_column_ops<T>::select_portion(tab_fd& fd, op_type op, const val& a, const val& b,
+                                       portion wanted, adt::vector<u64>& out) {
     const column_guard lock(fd.lock);
     adt::vector<u64> ids;
-    const bool found = column_of<T>(fd).select(op, a, b, ids);
+    const bool found = column_of<T>(fd).select(op, a, b, ids, wanted);
     if (found) out.swap(ids);
     return found;
 }

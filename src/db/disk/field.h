@@ -100,8 +100,8 @@ public:
     // ---- The ids of rows that fulfil a condition
 
     // What any code of op_type.h selects. False when nothing is found, except for the first or last
-    // k rows of an empty column.
-    bool select(op_type op, const val& a, const val& b, id_list& out) const;
+    // k rows of an empty column. By position there are no portions.
+    bool select(op_type op, const val& a, const val& b, id_list& out, portion wanted = {}) const;
 
     // By position: from 1, in the order of the ids.
     bool select_nth(u64 n, id_list& out) const { return select_range(n, n, out); }
@@ -357,10 +357,10 @@ u64 field<T>::select_by_id_continous(const row_order& wanted, sink put) const {
 }
 
 template <class T>
-bool field<T>::select(op_type op, const val& a, const val& b, id_list& out) const {
+bool field<T>::select(op_type op, const val& a, const val& b, id_list& out, portion wanted) const {
     const bool found = selection::of_code(op).of == selection::by_position
                            ? select_at(op, static_cast<u64>(a), static_cast<u64>(b), out)
-                           : idx->select(op, T(a), T(b), static_cast<u64>(a), out);
+                           : idx->select(op, T(a), T(b), static_cast<u64>(a), out, wanted);
     store().ease();  // a condition can ask for thousands of values one by one
     return found;
 }

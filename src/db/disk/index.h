@@ -6,6 +6,8 @@
 
 #pragma once
 
+#include <algorithm>
+
 #include "adt/vector.h"
 #include "adt/xstring.h"
 #include "db/disk/index_files.h"
@@ -77,8 +79,10 @@ public:
     virtual const disk_adt::tree_core* tree() const { return nullptr; }
 
     // What a code of op_type.h selects by value, into an entries_t or an ids_t. k is the operand of
-    // those that count. Answers whether anything was found; out is empty when not.
-    bool select(disk::op_type op, const T& a, const T& b, u64 k, auto& out) const {
+    // those that count. Answers whether anything was found; out is empty when not. A portion is for
+    // selections that don't count themselves.
+    bool select(disk::op_type op, const T& a, const T& b, u64 k, auto& out,
+                disk::portion wanted = {}) const {
         using disk::selection;
         const selection& s = selection::of_code(op);
         const bool single = op == disk::op_type::eq && is_unique();
@@ -88,7 +92,7 @@ public:
         const T* const ends[] = {nullptr, &a, &a, &a, &b, &b};
         entries({ends[s.from], ends[s.to], s.from == selection::after_a,
                  s.to == selection::before_a || s.to == selection::before_b},
-                limit, s.from_end, out);
+                std::min(limit, wanted.most), s.from_end || wanted.from_end, out);
         return out.size != 0;
     }
 

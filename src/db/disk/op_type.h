@@ -70,4 +70,10 @@ inline constexpr selection selection::table[20] = {
     {by_position, open, open, a_many, true},  // last_k
 };
 
+// How much of what a selection finds is wanted: the first ones, or the last ones.
+struct portion {
+    u64 most = ~u64{0};
+    bool from_end = false;
+};
+
 }  // namespace vor::db::disk

@@ -132,8 +132,9 @@ public:
 
     // Row ids that fulfil a condition on a column. Value operands must have the column's type. Ids
     // come in value order, then row-id order. False when nothing is found, with out untouched. On
-    // row_id_name only eq works; it appends.
-    bool find_id(const xstring& column, op_type op, const val& a, const val& b, id_list& out) const;
+    // row_id_name only eq works; it appends. Of a comparison a portion may be asked for.
+    bool find_id(const xstring& column, op_type op, const val& a, const val& b, id_list& out,
+                 portion wanted = {}) const;
     // The same on the reference column: for conditions by position.
     bool find_range_id(op_type op, const val& a, const val& b, id_list& out) const;
 

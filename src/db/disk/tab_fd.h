@@ -102,7 +102,7 @@ struct tab_fd {
 
     // ---- Reading
 
-    bool select(op_type op, const val& a, const val& b, adt::vector<u64>& out);
+    bool select(op_type op, const val& a, const val& b, adt::vector<u64>& out, portion wanted = {});
     bool read(u64 id, val& out);
     u64 read_rows(const row_order& rows, cells_at out);
 };

@@ -57,9 +57,10 @@ bool tab::all_id(id_list& out) const {
     return find_range_id(op_type::all, {}, {}, out);
 }
 
-bool tab::find_id(const xstring& name, op_type op, const val& a, const val& b, id_list& out) const {
+bool tab::find_id(const xstring& name, op_type op, const val& a, const val& b, id_list& out,
+                  portion wanted) const {
     if (tab_fd* column = column_at(name)) {
-        return column->select(op, a, b, out);
+        return column->select(op, a, b, out, wanted);
     }
     if (!(name == row_id_name) || op != op_type::eq)
         return util::refuse("note: __id only support operator ==\n");

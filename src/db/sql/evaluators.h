@@ -28,9 +28,17 @@ bool eval_select_one(disk::db& database, const node& select_one, dataset& out,
 // ---- post.cpp: what follows a select changes its result set in place.
 bool eval_dataset_post(disk::db& database, const node& post, const node& select, dataset& set);
 
-// ---- where.cpp: the ids of the rows that fulfil a condition; of all rows without one.
+// What a statement shows of the rows that it finds.
+struct first_wanted {
+    u64 count;
+    xstring by;               // a column whose values they are ordered by; none: as they are found
+    bool descending = false;  // the last ones
+};
+
+// ---- where.cpp: the ids of the rows that fulfil a condition; of all rows without one. With first,
+// rows that can't be among those may be missing.
 bool select_where(disk::db& database, const tab* table, const node* where, id_list& out,
-                  const row_scope* outer);
+                  const row_scope* outer, const first_wanted* first = nullptr);
 
 // ---- change.cpp
 bool eval_insert(sql& engine, const node& statement, dataset& out);

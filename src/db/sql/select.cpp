@@ -14,6 +14,7 @@
 
 namespace vor::db::sql {
 
+using disk::op_type;
 using disk::val;
 using disk::val_info;
 using col = dataset::col;
@@ -121,28 +122,75 @@ bool shows_columns(const node& exprs, const row_source& rows, disk::name_list& n
     return are_columns(exprs, rows, names);
 }
 
+// What is known of a whole table without its cells: count(a), and max(a) and min(a), which stand at
+// the ends of an index. False when anything else is asked for. Of floats, NaN would stand there.
+bool select_totals(const node& exprs, const row_source& rows, dataset& out) {
+    const u64 count = rows.table->rows();
+    if (count == 0) return false;
+    disk::name_list names;
+    adt::vector<col> totals;
+    for (const node& part : children(exprs)) {
+        if (part.type != r_expr) continue;
+        const node* call = only(*part.first(), r_fn_expr);
+        const node* list = call ? child(*call, r_arg_lst) : nullptr;
+        const node* column = list ? column_in(*list, rows) : nullptr;
+        if (!column) return false;
+        const xstring_view fn = call->first()->text();
+        const xstring name = fot_name(*column);
+        names.push_back(name_of_expr(part));
+        totals.resize(names.size);
+        col& total = totals[names.size - 1];
+        if (fn == "count") {
+            total.add(dataset::no_row, val(count));
+            continue;
+        }
+        val_info type;
+        id_list best;
+        adt::vector<val> cell;
+        if (!(fn == "max" || fn == "min") || name == disk::row_id_name ||
+            !rows.table->vi_of(name, type) || type.is_float() ||
+            !rows.table->find_id(name, fn == "max" ? op_type::max : op_type::min, {}, {}, best) ||
+            !rows.table->select_from_id(name, best, cell))
+            return false;
+        total.add(dataset::no_row, std::move(cell[0]));
+    }
+    if (totals.size == 0) return false;
+    out.names.swap(names);
+    assemble(totals, out);
+    return true;
+}
+
+// The rows that a select_one finds, as its expressions show them.
+bool select_rows(disk::db& database, const node& select_one, const tab* table, dataset& out,
+                 const row_scope* outer, join_partners& behind) {
+    id_list ids;
+    const row_source rows{.table = table, .ids = &ids, .scope = outer};
+    const node& exprs = *child(select_one, r_exprs);
+    const node* where = child(select_one, r_where);
+    if (table && !(where && child(*where, r_where_cond)) && select_totals(exprs, rows, out))
+        return true;
+    const top_rows top(select_one, table);
+    disk::name_list shown;
+    const bool is_plain = table && (child(select_one, r_dataset_post) || behind.decide()) &&
+                          shows_columns(exprs, rows, shown);
+    const bool only_top = top.is_asked() && is_plain;
+    const first_wanted first = top.wanted();
+    if (!(only_top && top.find(ids)) &&
+        !select_where(database, table, where, ids, outer, only_top ? &first : nullptr))
+        return false;
+    if (only_top) top.keep(ids);
+    return (!is_plain || (keep_first_passing(database, select_one, *table, shown, ids) &&
+                          behind.keep_first(database, *table, shown, ids, outer))) &&
+           select_exprs(exprs, rows, top, out);
+}
+
 bool eval_first_part(disk::db& database, const node& select_one, dataset& out,
                      const row_scope* outer, join_partners& behind) {
     out.clear();
     const node* from = child(select_one, r_table_name);
     const tab* table = from ? table_of(database, select_one) : nullptr;
     if (from && !table) return false;
-    id_list ids;
-    const row_source rows{.table = table, .ids = &ids, .scope = outer};
-    const node& exprs = *child(select_one, r_exprs);
-    const top_rows top(select_one, table);
-    disk::name_list shown;
-    const bool is_plain = table && (child(select_one, r_dataset_post) || behind.decide()) &&
-                          shows_columns(exprs, rows, shown);
-    const bool only_top = top.is_asked() && is_plain;
-    if (!(only_top && top.find(ids)) &&
-        !select_where(database, table, child(select_one, r_where), ids, outer))
-        return false;
-    if (only_top) top.keep(ids);
-    if (is_plain && !(keep_first_passing(database, select_one, *table, shown, ids) &&
-                      behind.keep_first(database, *table, shown, ids, outer)))
-        return false;
-    if (!select_exprs(exprs, rows, top, out)) return false;
+    if (!select_rows(database, select_one, table, out, outer, behind)) return false;
     for (const node& part : children(select_one))
         if (part.type == r_dataset_post && !eval_dataset_post(database, part, select_one, out))
             return false;

@@ -5,6 +5,7 @@
 #pragma once
 
 #include "db/disk/tab.h"
+#include "db/sql/evaluators.h"
 #include "db/sql/tree.h"
 
 namespace vor::db::sql {
@@ -25,6 +26,9 @@ public:
     // Rows of the whole table that can be among them, as the index of the first key knows; in their
     // order. False when there is a condition.
     bool find(disk::id_list& out) const;
+
+    // For whoever finds the rows.
+    first_wanted wanted() const { return {count, keys.size ? keys[0] : xstring(), descending}; }
 
     // Leaves those that the statement will show, in the order they had.
     void keep(disk::id_list& ids) const;

@@ -2,6 +2,10 @@
 //
 // A single selection gives rows in the order of their values, everything combined in the order of
 // their ids.
+//
+// The conditions of a && chain race: the indexes hand out ever more of their rows, until one has no
+// more. What the others say of these few is looked up in their cells. So a chain costs what its
+// strictest condition does, and nobody needs to know beforehand which one that is.
 
 #include <algorithm>
 
@@ -37,34 +41,195 @@ op_type comparison_of(const node& sign) {
                               : (equal ? op_type::ge : op_type::gt);
 }
 
+struct column {
+    xstring name;
+    val_info type;
+};
+
+// A condition whose operands are known.
+struct choice {
+    struct stretch {
+        op_type op;
+        val a, b;
+    };
+
+    // Rows that one of these selects: a single one, or equality with values in ascending order. For
+    // positions there is no column.
+    column on;
+    adt::vector<stretch> any;
+    bool others = false;  // the rest of the table instead
+
+    // Or one in brackets: rows that fulfil all of one of these, ...
+    adt::vector<adt::vector<choice>> chains;
+    // ... or those that it was found to select.
+    bool listed = false;
+    id_list ids;
+
+    // Whether a cell alone tells if its row is among them.
+    bool is_told_by_cells() const {
+        const auto compares = [](const stretch& s) {
+            return s.op >= op_type::eq && s.op <= op_type::btw_ltgt;
+        };
+        return !chains.size && !listed && std::all_of(any.begin(), any.end(), compares);
+    }
+
+    // Whether its rows come in the order of their values.
+    bool is_stretch() const { return any.size == 1 && !others && is_told_by_cells(); }
+
+    bool takes(const val& cell) const {
+        if (any.size < 2) return (any.size && holds(any[0], cell)) != others;
+        const auto before = [](const stretch& s, const val& v) { return precedes(s.a, v); };
+        const stretch* at = std::lower_bound(any.begin(), any.end(), cell, before);
+        return (at != any.end() && !precedes(cell, at->a)) != others;
+    }
+
+    static bool holds(const stretch& s, const val& cell) {
+        const ends at(s);
+        return (!at.lo || (at.above_lo ? precedes(*at.lo, cell) : !precedes(cell, *at.lo))) &&
+               (!at.hi || (at.below_hi ? precedes(cell, *at.hi) : !precedes(*at.hi, cell)));
+    }
+
+    // "a > 5 && a < 9" is one stretch. False, without a change, for other conditions.
+    bool join(const choice& b) {
+        if (!is_stretch() || !b.is_stretch() || !(on.name == b.on.name) ||
+            on.name == disk::row_id_name)
+            return false;
+        const stretch both[] = {any[0], b.any[0]};
+        ends at(both[0]);
+        const ends other(both[1]);
+        if (other.lo && (!at.lo || precedes(*at.lo, *other.lo) ||
+                         (other.above_lo && !precedes(*other.lo, *at.lo)))) {
+            at.lo = other.lo;
+            at.above_lo = other.above_lo;
+        }
+        if (other.hi && (!at.hi || precedes(*other.hi, *at.hi) ||
+                         (other.below_hi && !precedes(*at.hi, *other.hi)))) {
+            at.hi = other.hi;
+            at.below_hi = other.below_hi;
+        }
+        any[0] = at.between();
+        return true;
+    }
+
+private:
+    // Null: open to that side.
+    struct ends {
+        explicit ends(const stretch& s) {
+            using disk::selection;
+            const selection& code = selection::of_code(s.op);
+            if (code.from != selection::open) lo = &s.a;
+            if (code.to != selection::open)
+                hi = code.to == selection::at_b || code.to == selection::before_b ? &s.b : &s.a;
+            above_lo = code.from == selection::after_a;
+            below_hi = code.to == selection::before_a || code.to == selection::before_b;
+        }
+
+        stretch between() const {
+            if (!hi) return {above_lo ? op_type::gt : op_type::ge, *lo, {}};
+            if (!lo) return {below_hi ? op_type::lt : op_type::le, *hi, {}};
+            const op_type op = above_lo ? (below_hi ? op_type::btw_ltgt : op_type::btw_legt)
+                                        : (below_hi ? op_type::btw_ltge : op_type::btw_lege);
+            return {op, *lo, *hi};
+        }
+
+        const val* lo = nullptr;
+        const val* hi = nullptr;
+        bool above_lo = false;
+        bool below_hi = false;
+    };
+};
+
+// Adds a condition to those that must be fulfilled as well.
+void require(adt::vector<choice>& chain, choice&& next) {
+    for (choice& c : chain)
+        if (c.join(next)) return;
+    chain.push_back(std::move(next));
+}
+
+// Combines what two lists hold, then what another two do, then four with four: thousands of them
+// would copy a single list too often.
+class united {
+public:
+    void add(id_list& found) {
+        lists.push_back(std::move(found));
+        for (u64 n = ++count; n % 2 == 0; n /= 2) combine_last();
+    }
+    void take(id_list& out) {
+        while (lists.size > 1) combine_last();
+        if (lists.size) out.swap(lists[0]);
+    }
+
+private:
+    void combine_last() {
+        id_list both;
+        tab::id_or(lists[lists.size - 2], lists[lists.size - 1], both, false);
+        lists[--lists.size - 1].swap(both);
+    }
+
+    adt::vector<id_list> lists;
+    u64 count = 0;
+};
+
 // The conditions of one where clause.
 class conditions {
 public:
     conditions(disk::db& database, const tab& table, const row_scope* outer)
         : database(database), table(table), outer(outer) {}
 
-    // A where_cond: chains of && with || between them. What two chains select is combined with what
-    // another two do, then four with four: thousands of them would copy a single list too often.
+    // A where_cond: chains of && with || between them.
     bool fulfil(const node& where_cond, id_list& out) {
         const node& any_of = *where_cond.first();
         if (any_of.single()) return fulfil_all(*any_of.first(), out);
-        adt::vector<id_list> lists;
-        const auto combine_last = [&lists] {
-            id_list both;
-            tab::id_or(lists[lists.size - 2], lists[lists.size - 1], both, false);
-            lists[--lists.size - 1].swap(both);
-        };
-        u64 chains = 0;
+        united lists;
         for (const node& chain : children(any_of)) {
             if (chain.type != r_where_and_expr) continue;
             id_list found;
             if (!fulfil_all(chain, found)) return false;
-            lists.push_back(std::move(found));
-            for (u64 n = ++chains; n % 2 == 0; n /= 2) combine_last();
+            lists.add(found);
         }
-        while (lists.size > 1) combine_last();
-        if (lists.size) out.swap(lists[0]);
+        lists.take(out);
         return true;
+    }
+
+    // The same, but where it is quicker only rows that can be among the first ones. These are
+    // sought from two sides: among the rows that fulfil the conditions, and among those that come
+    // first.
+    bool fulfil(const node& where_cond, const first_wanted& first, id_list& out) {
+        const u64 many = table.rows() / 16;
+        const node& chain = *where_cond.first()->first();
+        if (!where_cond.first()->single() || first.count >= many || first.by == disk::row_id_name)
+            return fulfil(where_cond, out);
+        const bool single = chain.single();
+        const node* inner = single ? child(*chain.first(), r_where_cond) : nullptr;
+        if (inner) return fulfil(*inner, first, out);
+        adt::vector<choice> all;
+        for (const node& part : children(chain)) {
+            if (part.type != r_where_pri_expr) continue;
+            choice next;
+            if (!prepare_ahead(part, next) || !next.is_told_by_cells())
+                return fulfil(where_cond, out);
+            require(all, std::move(next));
+        }
+        if (single && !first.by.length && all[0].is_stretch()) {
+            const choice::stretch& s = all[0].any[0];
+            table.find_id(all[0].on.name, s.op, s.a, s.b, out, {.most = first.count});
+            return true;
+        }
+        for (u64 most = std::max<u64>(64, first.count + 1); most < many; most *= 4) {
+            if (find_first(all, first, most, out)) {
+                single ? put_in_order(all[0], out) : std::sort(out.begin(), out.end());
+                return true;
+            }
+            for (choice& c : all) {
+                if (!find(c, out, most)) continue;
+                if (single) return true;
+                std::sort(out.begin(), out.end());
+                for (choice& other : all)
+                    if (&other != &c && out.size) narrow(other, out);
+                return true;
+            }
+        }
+        return fulfil(where_cond, out);
     }
 
 private:
@@ -72,39 +237,231 @@ private:
     // an integer column they stay as they are written, since 300 is no u08 and 1.5 no integer.
     using operands = adt::vector<val>;
 
-    // A column and how it compares.
-    struct column {
-        xstring name;
-        val_info type;
-    };
+    static constexpr u64 everything = ~u64{0};
 
-    // Stops at the first condition that nothing fulfils.
+    // ---- Chains
+
+    // No condition is looked at behind one that leaves no row: what is wrong with it doesn't matter
+    // then. Those that nothing is wrong with are fulfilled together with the ones before them.
     bool fulfil_all(const node& chain, id_list& out) {
-        bool first = true;
+        if (chain.single()) return fulfil_one(*chain.first(), out);
+        adt::vector<choice> together;
+        bool begun = false;
         for (const node& part : children(chain)) {
             if (part.type != r_where_pri_expr) continue;
-            id_list found;
-            if (!fulfil_one(part, found)) return false;
-            if (first) {
-                out.swap(found);
-            } else {
-                id_list both;
-                tab::id_and(out, found, both, false);
-                out.swap(both);
+            choice next;
+            if (!together.size || !prepare_ahead(part, next)) {
+                if (together.size) {
+                    fulfil_together(together, begun, out);
+                    if (out.size == 0) return true;
+                    begun = true;
+                    together = {};
+                }
+                next = {};
+                if (!prepare(part, next)) return false;
             }
-            if (out.size == 0) return true;
-            first = false;
+            require(together, std::move(next));
         }
+        fulfil_together(together, begun, out);
         return true;
     }
 
     bool fulfil_one(const node& condition, id_list& out) {
+        if (const node* inner = child(condition, r_where_cond)) return fulfil(*inner, out);
+        choice wanted;
+        if (!prepare(condition, wanted)) return false;
+        find(wanted, out);
+        return true;
+    }
+
+    // Of the rows that there are, or of the whole table before there are any.
+    void fulfil_together(adt::vector<choice>& all, bool begun, id_list& ids) {
+        const u64 done = begun ? all.size : find_fewest(all, ids);
+        if (!std::is_sorted(ids.begin(), ids.end())) std::sort(ids.begin(), ids.end());
+        for (u64 i = 0; i < all.size && ids.size; ++i)
+            if (i != done) narrow(all[i], ids);
+    }
+
+    // The race. Answers whose rows these are.
+    u64 find_fewest(adt::vector<choice>& all, id_list& ids) {
+        const u64 many = all.size > 1 ? table.rows() / 16 : 0;
+        for (u64 most = 64; most < many; most *= 4)
+            for (u64 i = 0; i < all.size; ++i)
+                if (find(all[i], ids, most)) return i;
+        find(all[0], ids);
+        return 0;
+    }
+
+    // Leaves those of the rows, which are in the order of their ids, that fulfil the condition. An
+    // index gives many ids in the time that the cells of a few rows take.
+    void narrow(choice& wanted, id_list& ids) {
+        constexpr u64 few = 64, ids_for_a_cell = 8;
+        const u64 rows = table.rows();
+        if (wanted.chains.size && wanted.chains.size * ids.size < rows) {
+            united lists;
+            for (adt::vector<choice>& chain : wanted.chains) {
+                id_list some = ids;
+                fulfil_together(chain, true, some);
+                lists.add(some);
+            }
+            ids.resize(0);
+            return lists.take(ids);
+        }
+        if (ids.size < few && check(wanted, ids)) return;
+        const u64 most = ids.size < rows / ids_for_a_cell ? ids.size * ids_for_a_cell : everything;
+        id_list found, both;
+        if (!find_selected(wanted, found, most)) {
+            if (check(wanted, ids)) return;
+            find_selected(wanted, found);
+        }
+        const auto combine = wanted.others ? tab::id_complement : tab::id_and;
+        combine(ids, found, both, false);
+        ids.swap(both);
+    }
+
+    // By the cells of the rows. False, without a change, when these can't tell.
+    bool check(const choice& wanted, id_list& ids) const {
+        if (!wanted.is_told_by_cells()) return false;
+        const bool by_id = wanted.on.name == disk::row_id_name;
+        adt::vector<val> cells;
+        if (!by_id && !table.select_from_id(wanted.on.name, ids, cells)) return false;
+        u64 kept = 0;
+        for (u64 i = 0; i < ids.size; ++i)
+            if (wanted.takes(by_id ? val(ids[i]) : cells[i])) ids[kept++] = ids[i];
+        ids.size = kept;
+        return true;
+    }
+
+    // ---- The rows that fulfil a condition
+
+    // False when there are so many or more, or when that would have to be counted: out is of no use
+    // then.
+    bool find(choice& wanted, id_list& out, u64 most = everything) {
+        if (!wanted.others) return find_selected(wanted, out, most);
+        if (most != everything) return false;
+        id_list all, excluded;
+        find_selected(wanted, excluded);
+        table.find_id(wanted.on.name, op_type::all, {}, {}, all);
+        tab::id_complement(all, excluded, out, true);
+        return true;
+    }
+
+    // The same without regard to others.
+    bool find_selected(choice& wanted, id_list& out, u64 most = everything) {
+        out.resize(0);
+        if (wanted.listed) {
+            if (wanted.ids.size >= most) return false;
+            out.swap(wanted.ids);
+            return true;
+        }
+        if (wanted.chains.size) {
+            if (most != everything) return false;
+            find_any(wanted.chains, out);
+            return true;
+        }
+        if (wanted.any.size && is_of_positions(wanted.any[0]))
+            return find_positions(wanted.any[0], out, most);
+        for (const choice::stretch& s : wanted.any) {
+            id_list found;
+            table.find_id(wanted.on.name, s.op, s.a, s.b, found, {.most = most - out.size});
+            if (out.size == 0) {
+                out.swap(found);
+            } else {
+                for (const u64 id : found) out.push_back(id);
+            }
+            if (out.size >= most) return false;
+        }
+        if (wanted.any.size > 1) std::sort(out.begin(), out.end());
+        return true;
+    }
+
+    void find_any(adt::vector<adt::vector<choice>>& chains, id_list& out) {
+        united lists;
+        for (adt::vector<choice>& chain : chains) {
+            id_list found;
+            fulfil_together(chain, false, found);
+            lists.add(found);
+        }
+        lists.take(out);
+    }
+
+    static bool is_of_positions(const choice::stretch& s) {
+        return disk::selection::of_code(s.op).of == disk::selection::by_position;
+    }
+
+    bool find_positions(const choice::stretch& s, id_list& out, u64 most) const {
+        const u64 a = u64(s.a), b = u64(s.b);
+        const u64 count = s.op == op_type::range                                ? b - a + 1
+                          : s.op == op_type::first_k || s.op == op_type::last_k ? a
+                                                                                : 1;
+        if (most != everything && count >= most) return false;
+        table.find_range_id(s.op, s.a, s.b, out);
+        return true;
+    }
+
+    // Looks for them among so many rows that come first. False when others may belong to them.
+    bool find_first(const adt::vector<choice>& all, const first_wanted& first, u64 most,
+                    id_list& out) const {
+        const choice* own = nullptr;
+        for (const choice& c : all)
+            if (c.is_stretch() && c.on.name == first.by) own = &c;
+        out.resize(0);
+        if (own) {
+            const choice::stretch& s = own->any[0];
+            table.find_id(first.by, s.op, s.a, s.b, out, {most, first.descending});
+        } else if (first.by.length) {
+            const op_type op = first.descending ? op_type::max_k : op_type::min_k;
+            table.find_id(first.by, op, val(most), {}, out);
+        } else {
+            table.find_range_id(op_type::first_k, val(most), {}, out);
+        }
+        const bool is_end = out.size < most;
+        id_list ends;
+        if (out.size) ends.push_back(out[first.descending ? 0 : out.size - 1]);
+        for (const choice& c : all)
+            if (&c != own && out.size && !check(c, out)) return false;
+        if (is_end) return true;
+        if (out.size < first.count) return false;
+        if (!first.by.length) return true;
+        // Several rows can have the value of the last one.
+        ends.push_back(out[first.descending ? out.size - first.count : first.count - 1]);
+        adt::vector<val> cells;
+        return table.select_from_id(first.by, ends, cells) &&
+               adt::order<val>::cmp(cells[0], cells[1]) != 0;
+    }
+
+    // As the condition alone gives its rows.
+    void put_in_order(const choice& wanted, id_list& ids) const {
+        std::sort(ids.begin(), ids.end());
+        adt::vector<val> cells;
+        if (!wanted.is_stretch() || !table.select_from_id(wanted.on.name, ids, cells)) return;
+        id_list places, sorted;
+        for (u64 i = 0; i < ids.size; ++i) places.push_back(i);
+        std::stable_sort(places.begin(), places.end(),
+                         [&](u64 a, u64 b) { return precedes(cells[a], cells[b]); });
+        for (const u64 place : places) sorted.push_back(ids[place]);
+        ids.swap(sorted);
+    }
+
+    // ---- Getting to know a condition
+
+    // Without a word, and only where nothing is wrong with it. What another select has to find
+    // waits for its turn.
+    bool prepare_ahead(const node& condition, choice& out) {
+        const util::muted quiet;
+        ++ahead;
+        const bool done = prepare(condition, out);
+        --ahead;
+        return done;
+    }
+
+    bool prepare(const node& condition, choice& out) {
         const node& first = *condition.first();
         if (first.type == r_w_range_expr) return at_positions(first, out);
         if (first.type == r_w_btw_expr) return between(first, out);
-        if (first.type != r_field_name) return fulfil(*child(condition, r_where_cond), out);
+        if (first.type != r_field_name) return in_brackets(*child(condition, r_where_cond), out);
 
-        column c;
+        column& c = out.on;
         if (!find_column(first, c)) return false;
         const node* relation = child(condition, r_w_rel_expr);
         const node* list = child(condition, r_w_in_expr);
@@ -113,7 +470,27 @@ private:
         if (!asks_equality && !has_order(c)) return false;
         if (relation) return compare(c, *relation, out);
         if (list) return among(c, *list, out);
-        return extremes(c, *child(condition, r_w_miax_expr), out);
+        return extremes(*child(condition, r_w_miax_expr), out);
+    }
+
+    bool in_brackets(const node& where_cond, choice& out) {
+        if (const node* condition = only(where_cond, r_where_pri_expr))
+            return prepare(*condition, out);
+        bool known = true;
+        for (const node& chain : children(*where_cond.first())) {
+            if (chain.type != r_where_and_expr) continue;
+            out.chains.resize(out.chains.size + 1);
+            for (const node& part : children(chain)) {
+                if (part.type != r_where_pri_expr) continue;
+                choice next;
+                known = known && prepare_ahead(part, next);
+                if (known) require(out.chains[out.chains.size - 1], std::move(next));
+            }
+        }
+        if (known || ahead) return known;
+        out.chains = {};
+        out.listed = true;
+        return fulfil(where_cond, out.ids);
     }
 
     static bool has_order(const column& c) {
@@ -137,6 +514,7 @@ private:
             return add_operand(std::move(value), out);
         }
         if (part.type != r_select) return true;
+        if (ahead) return false;
         dataset found;
         if (!eval_select(database, part, found, outer)) return false;
         if (found.cols() == 0) return util::refuse("the nested select has no column.\n");
@@ -184,45 +562,33 @@ private:
 
     // ---- selections
 
-    void find_range(const column& c, const int_range& wanted, id_list& out) const {
+    static void add_range(const column& c, const int_range& wanted, choice& out) {
         const int_range held = common(wanted, range_of(c.type));
         if (held.empty()) return;
         const val first = val::val_x2val(val(u64(held.from)), c.type);
         const val last = val::val_x2val(val(u64(held.to)), c.type);
         if (held.from == held.to) {
-            table.find_id(c.name, op_type::eq, first, {}, out);
+            out.any.push_back({op_type::eq, first, {}});
         } else {
-            table.find_id(c.name, op_type::btw_lege, first, last, out);
+            out.any.push_back({op_type::btw_lege, first, last});
         }
     }
 
-    void find(const column& c, op_type op, const val& v, id_list& out) const {
+    static void add(const column& c, op_type op, const val& v, choice& out) {
         if (c.type.is_integer()) {
-            find_range(c, matching(op, v), out);
+            add_range(c, matching(op, v), out);
         } else {
-            table.find_id(c.name, op, v, {}, out);
+            out.any.push_back({op, v, {}});
         }
     }
 
-    // Rows that hold one of the values, in the order of their ids.
-    void find_each(const column& c, const operands& values, id_list& out) const {
-        for (const val& v : values) {
-            id_list found;
-            find(c, op_type::eq, v, found);
-            for (const u64 id : found) out.push_back(id);
-        }
-        std::sort(out.begin(), out.end());
-    }
-
-    void find_others(const column& c, id_list& excluded, id_list& out) const {
-        id_list all;
-        table.find_id(c.name, op_type::all, {}, {}, all);
-        tab::id_complement(all, excluded, out, true);
+    static void add_each(const column& c, const operands& values, choice& out) {
+        for (const val& v : values) add(c, op_type::eq, v, out);
     }
 
     // ---- conditions on a column
 
-    bool compare(const column& c, const node& relation, id_list& out) {
+    bool compare(const column& c, const node& relation, choice& out) {
         operands values;
         quantifier q = quantifier::none;
         for (const node& part : children(relation)) {
@@ -234,46 +600,34 @@ private:
 
         const node& sign = *relation.first();
         if (*sign.start == '=' || *sign.start == '!') {
-            id_list equal;
-            const bool negated = *sign.start == '!';
+            out.others = *sign.start == '!';
             // Nothing equals two values at once, and everything differs from one of two.
-            const bool one_by_one = q == quantifier::none || negated == (q == quantifier::all);
-            if (one_by_one || values.size == 1) find_each(c, values, equal);
-            if (negated) {
-                find_others(c, equal, out);
-            } else {
-                out.swap(equal);
-            }
+            const bool one_by_one = q == quantifier::none || out.others == (q == quantifier::all);
+            if (one_by_one || values.size == 1) add_each(c, values, out);
             return true;
         }
         const op_type op = comparison_of(sign);
         const val* v = decisive(c, values, q, op == op_type::lt || op == op_type::le);
-        if (v) find(c, op, *v, out);
+        if (v) add(c, op, *v, out);
         return true;
     }
 
-    bool among(const column& c, const node& list, id_list& out) {
+    bool among(const column& c, const node& list, choice& out) {
         operands values;
         for (const node& part : children(list))
             if (!add_operands(part, values)) return false;
-        const bool negated = has_literal(list, "not");
-        if (values.size == 0) return !negated || refuse_nothing(c);
+        out.others = has_literal(list, "not");
+        if (values.size == 0) return !out.others || refuse_nothing(c);
         if (!prepare(c, values)) return false;
-        id_list found;
-        find_each(c, values, found);
-        if (negated) {
-            find_others(c, found, out);
-        } else {
-            out.swap(found);
-        }
+        add_each(c, values, out);
         return true;
     }
 
-    bool extremes(const column& c, const node& extreme, id_list& out) const {
+    static bool extremes(const node& extreme, choice& out) {
         const bool largest = has_literal(extreme, "max");
         const node* digits = child(extreme, r_uint_dec);
         const u64 count = digits ? eval_count(*digits) : 1;
-        table.find_id(c.name, largest ? op_type::max_k : op_type::min_k, val(count), {}, out);
+        out.any.push_back({largest ? op_type::max_k : op_type::min_k, val(count), {}});
         return true;
     }
 
@@ -286,10 +640,10 @@ private:
         const node* sign = nullptr;
     };
 
-    bool between(const node& condition, id_list& out) {
+    bool between(const node& condition, choice& out) {
         side left, right;
         side* at = &left;
-        column c;
+        column& c = out.on;
         for (const node& part : children(condition)) {
             if (part.type == r_field_name) {
                 if (!find_column(part, c) || !has_order(c)) return false;
@@ -312,19 +666,19 @@ private:
         const val &from = *lowest, &to = *highest;
         const bool with_from = lower.sign->length == 2, with_to = upper.sign->length == 2;
         if (c.type.is_integer()) {
-            find_range(c,
-                       {matching(with_from ? op_type::ge : op_type::gt, from).from,
-                        matching(with_to ? op_type::le : op_type::lt, to).to},
-                       out);
+            add_range(c,
+                      {matching(with_from ? op_type::ge : op_type::gt, from).from,
+                       matching(with_to ? op_type::le : op_type::lt, to).to},
+                      out);
             return true;
         }
         const op_type op = with_from ? (with_to ? op_type::btw_lege : op_type::btw_ltge)
                                      : (with_to ? op_type::btw_legt : op_type::btw_ltgt);
-        table.find_id(c.name, op, from, to, out);
+        out.any.push_back({op, from, to});
         return true;
     }
 
-    bool at_positions(const node& positions, id_list& out) const {
+    static bool at_positions(const node& positions, choice& out) {
         val numbers[2];
         u64 given = 0;
         for (const node& part : children(positions))
@@ -334,22 +688,26 @@ private:
                            : keyword == 'r' ? op_type::range
                            : keyword == 'f' ? (given ? op_type::first_k : op_type::first)
                                             : (given ? op_type::last_k : op_type::last);
-        table.find_range_id(op, numbers[0], numbers[1], out);
+        out.any.push_back({op, numbers[0], numbers[1]});
         return true;
     }
 
     disk::db& database;
     const tab& table;
     const row_scope* outer;
+    u32 ahead = 0;  // conditions are looked at before their turn
 };
 
 }  // namespace
 
 bool select_where(disk::db& database, const tab* table, const node* where, id_list& out,
-                  const row_scope* outer) {
+                  const row_scope* outer, const first_wanted* first) {
     if (!table) return !where;
     const node* condition = where ? child(*where, r_where_cond) : nullptr;
-    if (condition) return conditions(database, *table, outer).fulfil(*condition, out);
+    if (condition) {
+        conditions all(database, *table, outer);
+        return first ? all.fulfil(*condition, *first, out) : all.fulfil(*condition, out);
+    }
     table->all_id(out);
     return true;
 }

@@ -46,7 +46,8 @@ using rows = std::vector<bool>;  // whether each row fulfils a condition
 
 class conditions {
 public:
-    conditions() {
+    // 40 of the rows differ from the others.
+    explicit conditions(int rows = 40) {
         std::string create = "create table t (", insert = "insert into t (";
         for (const column& c : columns) {
             const std::string comma = &c == &columns[0] ? "" : ", ";
@@ -54,10 +55,11 @@ public:
             insert += comma + c.name;
         }
         insert += ") values ";
-        for (int r = 0; r < 40; ++r) {
+        for (int r = 0; r < rows; ++r) {
+            const bool differs = r % (rows / 40) == 0;
             insert += r ? ", (" : "(";
             for (const column& c : columns)
-                insert += (&c == &columns[0] ? "" : ", ") + any(c.cells);
+                insert += (&c == &columns[0] ? "" : ", ") + (differs ? any(c.cells) : c.cells[0]);
             insert += ")";
         }
         EXPECT_EQ(e.run(create + ")"), "ok");
@@ -79,9 +81,9 @@ public:
     }
 
     // The first rows of an order, which are found by their keys, against those of the whole one.
-    void check_first_rows() {
+    void check_first_rows(int statements) {
         rows any_row;
-        for (int i = 0; i < 500 && !testing::Test::HasFailure(); ++i) {
+        for (int i = 0; i < statements && !testing::Test::HasFailure(); ++i) {
             std::string select = "select * from t";
             if (below(2)) select += " where " + chain(1, any_row);
             select += std::string(" order by ") + columns[below(6)].name;
@@ -183,7 +185,13 @@ TEST(where, finds_what_a_look_at_every_row_finds) {
 }
 
 TEST(where, finds_the_first_rows_of_an_order_by_their_keys) {
-    conditions().check_first_rows();
+    conditions().check_first_rows(500);
+}
+
+TEST(where, finds_a_few_of_many_rows) {
+    conditions random(2000);
+    for (int i = 0; i < 100 && !testing::Test::HasFailure(); ++i) random.check_one();
+    random.check_first_rows(400);
 }
 
 }  // namespace
