@@ -15,6 +15,7 @@ using disk::id_list;
 using disk::tab;
 
 struct row_scope;
+class wanted_keys;
 
 // ---- select.cpp
 bool eval_select(sql& engine, const node& select, dataset& out);
@@ -24,6 +25,10 @@ bool eval_select(disk::db& database, const node& select, dataset& out, const row
 // One without a join or union.
 bool eval_select_one(disk::db& database, const node& select_one, dataset& out,
                      const row_scope* outer);
+// The same, for a join that needs no more than the first row with each of these keys. key: what the
+// column is called that has them. complete: whether out has the other rows, too.
+bool eval_partners(disk::db& database, const node& select_one, const node& key,
+                   const wanted_keys& wanted, dataset& out, bool& complete, const row_scope* outer);
 
 // ---- post.cpp: what follows a select changes its result set in place.
 bool eval_dataset_post(disk::db& database, const node& post, const node& select, dataset& set);

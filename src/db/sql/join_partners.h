@@ -27,12 +27,17 @@ public:
     bool join(disk::db& database, const node& clause, dataset& out, const row_scope* outer);
 
 private:
-    bool read(disk::db& database, const node& clause, const row_scope* outer);
+    // The rows of the other select. With a set its partners are enough.
+    bool read(disk::db& database, const node& clause, const row_scope* outer, const dataset* set);
+
+    bool keep_first_of(disk::id_list& ids, const disk::tab& table, const disk::name_list& key,
+                       disk::val_info type) const;
 
     const node* first = nullptr;  // the join that decides
     u64 count = 0;
     const node* read_for = nullptr;
     dataset rows;
+    bool complete = true;  // these are all
 };
 
 }  // namespace vor::db::sql

@@ -9,6 +9,7 @@
 #include "db/sql/join_partners.h"
 #include "db/sql/literals.h"
 #include "db/sql/top_rows.h"
+#include "db/sql/wanted_keys.h"
 #include "disk_adt/node_store.h"
 #include "util/refuse.h"
 
@@ -184,6 +185,24 @@ bool select_rows(disk::db& database, const node& select_one, const tab* table, d
            select_exprs(exprs, rows, top, out);
 }
 
+// The table's column that the result shows under a name. False when there is none, or when not all
+// of the result are columns.
+bool column_behind(const node& exprs, const row_source& rows, const node& name, xstring& out) {
+    disk::name_list columns;
+    dataset shown;
+    if (exprs.first()->type == r_all_expr) {
+        rows.table->fields_name(columns);
+        shown.names = columns;
+    } else {
+        if (!are_columns(exprs, rows, columns)) return false;
+        for (const node& part : children(exprs))
+            if (part.type == r_expr) shown.names.push_back(name_of_expr(part));
+    }
+    const u64 column = column_of(shown, name);
+    if (column != dataset::npos) out = columns[column];
+    return column != dataset::npos;
+}
+
 bool eval_first_part(disk::db& database, const node& select_one, dataset& out,
                      const row_scope* outer, join_partners& behind) {
     out.clear();
@@ -240,6 +259,30 @@ bool eval_select_one(disk::db& database, const node& select_one, dataset& out,
                      const row_scope* outer) {
     join_partners none;
     return eval_first_part(database, select_one, out, outer, none);
+}
+
+bool eval_partners(disk::db& database, const node& select_one, const node& key,
+                   const wanted_keys& wanted, dataset& out, bool& complete,
+                   const row_scope* outer) {
+    const node* from = child(select_one, r_table_name);
+    const tab* table = from ? database.tab_of(fot_name(*from)) : nullptr;
+    id_list ids;
+    const row_source rows{.table = table, .ids = &ids, .scope = outer};
+    const node& exprs = *child(select_one, r_exprs);
+    xstring column;
+    complete = !table || child(select_one, r_dataset_post) ||
+               !column_behind(exprs, rows, key, column) || !wanted.suit(*table, column);
+    if (complete) return eval_select_one(database, select_one, out, outer);
+
+    const node* where = child(select_one, r_where);
+    if (where && child(*where, r_where_cond)) {
+        if (!select_where(database, table, where, ids, outer)) return false;
+        wanted.keep(*table, column, ids);
+    } else {
+        wanted.find(*table, column, ids);
+    }
+    out.clear();
+    return select_exprs(exprs, rows, top_rows(select_one, table), out);
 }
 
 // A table that the first select_one makes joins the database when nothing can fail any more.
