@@ -4,6 +4,7 @@
 
 #include "algorithm/str.h"
 #include "util/refuse.h"
+#include "util/threshold.h"
 
 namespace vor::db::disk {
 
@@ -12,7 +13,7 @@ using algorithm::str::hex_from_raw;
 
 namespace {
 
-constexpr u64 write_size = u64{1} << 20;
+util::threshold write_size{"bytes of rows written at once", 1 << 20, 10};
 constexpr const char* format_names[] = {"csv", "csvs", "sql"};
 
 }  // namespace

@@ -5,12 +5,14 @@
 #include <bit>
 #include <cstdio>
 
+#include "util/threshold.h"
+
 namespace vor::disk_adt {
 
 namespace {
 
 constexpr u64 root_word = 8;
-constexpr u64 block_size = 1 << 20;
+util::threshold block_size{"bytes of a built block", 1 << 20, 700};
 
 // Levels of a balanced tree of n nodes.
 i8 height(u64 n) {

@@ -13,8 +13,11 @@
 #include "adt/order.h"
 #include "adt/vector.h"
 #include "disk_adt/spool.h"
+#include "util/threshold.h"
 
 namespace vor::disk_adt {
+
+inline util::threshold least_window{"bytes of a run read at once", 4096, 1};
 
 template <class E>
 class entry_sorter {
@@ -85,7 +88,7 @@ private:
         sort_run();
         const u64 runs = file.size() / sizeof(E) / run_length;
         if (runs) {
-            window_length = std::max(4 * run_length / runs, 4096 / sizeof(E) + 1);
+            window_length = std::max(4 * run_length / runs, least_window / sizeof(E) + 1);
             window_length = std::min(window_length, run_length);
             buffers.reserve_exact(runs * window_length);
         }

@@ -7,6 +7,7 @@
 #include <new>
 
 #include "util/process.h"
+#include "util/threshold.h"
 
 #if defined(__SANITIZE_ADDRESS__)
 #include <sanitizer/asan_interface.h>  // reports the use of a frame that was given back
@@ -33,8 +34,11 @@ idle_frame* idle = nullptr;
 u8* area = nullptr;  // the rest, which was never used
 u64 area_left = 0;
 
+util::threshold most_area{"bytes of all frames", ~u64{0}, 64 << 10};
+
 u64 area_len() {
-    return std::max(util::usable_memory() / 3, 4 * huge_page) / huge_page * huge_page;
+    const u64 usual = std::max(util::usable_memory() / 3, 4 * huge_page) / huge_page * huge_page;
+    return std::min<u64>(usual, most_area);
 }
 
 void reserve_area() {

@@ -8,12 +8,13 @@
 #include <atomic>
 
 #include "adt/types.h"
+#include "util/threshold.h"
 
 namespace vor::disk_adt {
 
 class frame_pool {
 public:
-    static constexpr u64 frame_len = 8192;
+    static inline util::threshold frame_len{"bytes of a frame", 8192, 2048};
 
     // A frame with any content. Out of memory is the standard exception.
     static u8* take();
@@ -26,6 +27,10 @@ public:
         return in_use.load(std::memory_order_relaxed) <= most() - most() / 64;
     }
 
+    // Steps of a long walk between two looks at the memory. Each may take a frame, and the pool has
+    // only some hundred left when it counts as full.
+    static inline util::threshold between_looks{"steps between two looks at the memory", 64, 2};
+
     static u64 most() { return limit.load(std::memory_order_relaxed); }
 
     // Frames, for tests; 0 is the limit that the machine sets.
@@ -34,6 +39,20 @@ public:
 private:
     static std::atomic<u64> in_use;
     static std::atomic<u64> limit;
+};
+
+// Counts the steps of a long walk.
+class walk_pace {
+public:
+    // Whether it is time for a look at the memory.
+    bool is_due() {
+        if (--left) return false;
+        left = frame_pool::between_looks;
+        return true;
+    }
+
+private:
+    u64 left = frame_pool::between_looks;
 };
 
 }  // namespace vor::disk_adt

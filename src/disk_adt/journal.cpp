@@ -14,6 +14,7 @@
 #include "util/refuse.h"
 #include "util/settings.h"
 #include "util/side_by_side.h"
+#include "util/threshold.h"
 
 namespace vor::disk_adt {
 
@@ -21,9 +22,10 @@ using adt::string::xstring;
 
 namespace {
 
-constexpr u64 send_at_once = 4ul << 20;
-constexpr u64 synced_at_once = 16;  // files
-constexpr std::chrono::microseconds worth_a_thread{100};
+util::threshold send_at_once{"journal sent at once", 4ul << 20, 100};
+util::threshold synced_at_once{"files synced at once", 16, 2};
+util::threshold worth_a_thread{"microseconds of syncing worth a thread", 100, 0};
+util::threshold most_buffered{"journal unit in memory", 4ul << 20, 64};
 
 bool report(const xstring& path, const char* what) {
     return util::refuse("%.*s: %s.\n", path, what);
@@ -64,7 +66,7 @@ public:
         put(&number, sizeof number);
     }
     void put(const void* bytes, u64 n) {
-        if (to.buffer.size + n > most) {
+        if (to.buffer.size + n > most_buffered) {
             const u64 whole_words = to.buffer.size / sizeof(u64) * sizeof(u64);
             add_up(whole_words);
             send(whole_words);
@@ -88,7 +90,6 @@ public:
     }
 
 private:
-    static constexpr u64 most = 4ul << 20;
     static constexpr u64 head_len = 2 * sizeof(u64);
 
     void send(u64 n) {
@@ -346,9 +347,10 @@ bool journal::sync_stores() {
         if (!file_at(i).sync()) ok = false;
     };
     u64 done = 0;
-    const auto begun = std::chrono::steady_clock::now();
-    while (done < files && std::chrono::steady_clock::now() - begun < worth_a_thread) sync(done++);
-    util::side_by_side(files - done, std::min(waiting, synced_at_once),
+    using std::chrono::steady_clock;
+    const auto enough = steady_clock::now() + std::chrono::microseconds(worth_a_thread);
+    while (done < files && steady_clock::now() < enough) sync(done++);
+    util::side_by_side(files - done, std::min<u64>(waiting, synced_at_once),
                        [&](u64 i) { sync(done + i); });
     return ok;
 }

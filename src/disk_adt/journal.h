@@ -33,6 +33,7 @@
 #include "adt/vector.h"
 #include "adt/xstring.h"
 #include "disk_adt/rec_file.h"
+#include "util/threshold.h"
 
 namespace vor::disk_adt {
 
@@ -41,9 +42,10 @@ class rec_store;
 
 class journal {
 public:
-    static constexpr u64 begin = 293;            // offset of the first unit
-    static constexpr u64 limit = 64ul << 20;     // longer than this, it should be flushed
-    static constexpr u64 low_limit = 4ul << 20;  // the same without a write cache
+    static constexpr u64 begin = 293;  // offset of the first unit
+    // Longer than this, it should be flushed; the second is for when there is no write cache.
+    static inline util::threshold limit{"journal", 64ul << 20, 4000};
+    static inline util::threshold low_limit{"journal without a write cache", 4ul << 20, 1000};
 
     journal() = default;
     ~journal();  // closes

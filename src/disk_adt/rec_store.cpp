@@ -10,14 +10,21 @@
 #include "disk_adt/record_field.h"
 #include "util/process.h"
 #include "util/settings.h"
+#include "util/threshold.h"
 
 namespace vor::disk_adt {
 
 namespace {
 
-constexpr u64 pause = 64;             // records between two looks at the memory
-constexpr u64 most_kept = 1ul << 20;  // bytes of undo entries, kept for the next operation
-constexpr u64 most_skipped = 4;       // blocks in a run, since the top of the tree is in memory
+// Bytes of undo entries: kept for the next operation; gathered before the log gets them.
+util::threshold most_kept{"undo entries kept in memory", 1ul << 20, 64};
+util::threshold most_gathered{"undo entries gathered", 16ul << 20, 200};
+
+util::threshold most_skipped{"blocks in a run", 4, 1};  // the top of the tree is in memory
+util::threshold read_at_once{"blocks read at once", 16, 2};
+util::threshold written_at_once{"blocks written at once", 64, 2};
+util::threshold least_ahead{"bytes reserved ahead", 4096, 1};
+util::threshold left_by_walks{"blocks that a walk keeps", 64, 3};
 
 // Behind its records, each frame has a bit for every record that the operation has touched: one for
 // 32 bytes, since nodes are longer than that, or one for 8 bytes in a free-slot file.
@@ -28,9 +35,9 @@ u64 bits_len(u64 record_len) {
     return frame_pool::frame_len / bit_width(record_len) / 8;
 }
 
-// Bytes of undo entries that a store gathers before its log gets them. A statement can change many.
+// A statement can change many records.
 u64 most_unlogged() {
-    return std::min<u64>(16ul << 20, util::usable_memory() / 256);
+    return std::min<u64>(most_gathered, util::usable_memory() / 256);
 }
 
 // 2^64 / n rounded up, n not being 1.
@@ -146,7 +153,7 @@ void rec_store::hold(u64 b, u8* frame) {
 // copying a block; fewer when memory is short. What can't be read whole is left to load().
 void rec_store::load_behind() {
     iovec parts[16];
-    const u64 most = std::min({run, std::size(parts), blocks.size - run_end});
+    const u64 most = std::min<u64>({run, read_at_once, blocks.size - run_end});
     resident.resize(resident.size + most);  // nothing below may throw
     resident.size -= most;
     u64 n = 0;
@@ -187,7 +194,7 @@ bool rec_store::sweep(u64 most) {
 }
 
 void rec_store::leave_behind() {
-    constexpr u64 enough = 64;
+    const u64 enough = left_by_walks;
     if (reads > 2 * blocks.size) return;
     for (u64 steps = 2 * enough; steps && resident.size > enough; --steps) {
         if (hand >= resident.size) hand = 0;
@@ -296,7 +303,7 @@ void rec_store::put_back_logged() {
     const file_map entries(log.entries());
     if (!entries.is_whole()) broken = true;
     for (u64 end = log.length(); end > log_start && !broken;) {
-        const u64 n = std::min(end - log_start, pause * entry_len());
+        const u64 n = std::min(end - log_start, frame_pool::between_looks * entry_len());
         end -= n;
         put_back(entries.data + end, n);
         if (frame_pool::is_full()) trim();
@@ -325,11 +332,12 @@ bool rec_store::each_change(const taker& take) {
         if (!write_frames()) return false;
         const file_map entries(log.entries());
         if (!entries.is_whole()) return report_errno(name);
+        walk_pace pace;
         for (u64 at = log_start; at < log.length(); at += entry_len()) {
             const u8* entry = entries.data + at;
             const bool is_record = get_field<u16>(entry, undo_log::length_at);
             if (is_record && !take_difference(entry, take)) return false;
-            if (at / entry_len() % pause == 0 && frame_pool::is_full()) trim();
+            if (pace.is_due() && frame_pool::is_full()) trim();
         }
     }
     for (u64 at = 0; at < old.size(); at += entry_len()) {
@@ -368,7 +376,7 @@ bool rec_store::take_difference(const u8* undo_entry, const taker& take) {
 bool rec_store::reserve() {
     const u64 len = head_len + now.end;
     if (len <= reserved) return true;
-    const u64 ahead = std::clamp<u64>(len / 8, 4096, 1ul << 20);
+    const u64 ahead = std::clamp<u64>(len / 8, least_ahead, 1ul << 20);
     for (const u64 to : {len + ahead, len}) {
         if (!file.reserve(reserved, to - reserved)) continue;
         reserved = to;
@@ -415,7 +423,7 @@ bool rec_store::write_frames() {
         iovec parts[64];
         u64 count = 0, len = 0;
         const u64 from = changed[i] * block_len;
-        while (count < std::size(parts) && i < changed.size &&
+        while (count < written_at_once && i < changed.size &&
                changed[i] * block_len == from + len && from + len < now.end) {
             const u64 n = std::min(block_len, now.end - from - len);
             parts[count++] = {blocks[changed[i++]].frame, n};

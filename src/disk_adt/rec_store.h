@@ -24,6 +24,7 @@
 #include "disk_adt/frame_pool.h"
 #include "disk_adt/rec_file.h"
 #include "disk_adt/undo_log.h"
+#include "util/threshold.h"
 
 namespace vor::disk_adt {
 
@@ -145,7 +146,7 @@ private:
     };
 
     static const u8 outside[max_rec_len];
-    static constexpr u64 long_run = 64;
+    static inline util::threshold long_run{"blocks of a long run", 64, 2};
 
     u64 block_of(u64 pos) const {
         return static_cast<u64>(static_cast<unsigned __int128>(pos) * block_inverse >> 64);

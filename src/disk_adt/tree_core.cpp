@@ -4,6 +4,7 @@
 
 #include "disk_adt/tree_cursor.h"
 #include "util/settings.h"
+#include "util/threshold.h"
 
 namespace vor::disk_adt {
 
@@ -224,7 +225,7 @@ void tree_core::clear(i64 pos, u64& freed) {
     if (left != no_node) clear(left, freed);
     if (right != no_node) clear(right, freed);
     store_->free(pos);
-    if (++freed % 64 == 0) store_->ease();
+    if (++freed % frame_pool::between_looks == 0) store_->ease();
 }
 
 bool tree_core::erase_rows(const row_set& gone) {
@@ -253,7 +254,7 @@ i64 tree_core::link(const i64* nodes, u64 n, i64 parent) {
     const i64 top = nodes[before];
     const i64 left = link(nodes, before, top);
     const i64 right = link(nodes + before + 1, behind, top);
-    if (std::bit_width(n) == 6) store_->ease();  // every 64 nodes at the latest
+    if (std::bit_width(n) + 1 == std::bit_width<u64>(frame_pool::between_looks)) store_->ease();
 
     u8* node = store_->edit(top);
     set_field(node, parent_at, parent);

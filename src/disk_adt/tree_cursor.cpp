@@ -1,5 +1,7 @@
 #include "disk_adt/tree_cursor.h"
 
+#include "util/threshold.h"
+
 namespace vor::disk_adt {
 
 tree_cursor::tree_cursor(const tree_core& tree, order by)
@@ -39,7 +41,7 @@ void tree_cursor::next() {
         below = get_field<i64>(node, near);
     }
     // A long walk lets the store give memory back, and looks up anew what it still needs.
-    if (++steps % 64 == 0 && (steps % 1024 == 0 || frame_pool::is_full())) {
+    if (pace.is_due() && (++looks % 16 == 0 || frame_pool::is_full())) {
         tree.store().ease();
         for (u32 i = 0; i < depth; ++i) stack[i].node = view(stack[i].pos);
     }

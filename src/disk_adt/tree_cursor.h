@@ -71,7 +71,8 @@ private:
     const u64 near;  // the link to what the walk visits before a node
     const u64 far;   // and after it
     u32 depth = 0;
-    u32 steps = 0;
+    walk_pace pace;
+    u32 looks = 0;
     pending stack[max_height];
 };
 

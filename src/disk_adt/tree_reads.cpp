@@ -2,9 +2,13 @@
 
 #include <algorithm>
 
+#include "util/threshold.h"
+
 namespace vor::disk_adt {
 
 namespace {
+
+util::threshold near_by{"rows that are stepped over", 8, 1};
 
 // The last node on the way along one side.
 i64 edge(const tree_core& tree, u64 side) {
@@ -44,7 +48,7 @@ u64 last_row_id(const tree_core& rows) {
 const u8* row_lookup::search(u64 row_id) {
     neighbours = 0;
     if (!appended) return walk_to(row_id);
-    if (++steps % 64 == 0) rows.store().ease();
+    if (pace.is_due()) rows.store().ease();
     const node_layout& layout = rows.layout();
     if (row_id - 1 < appended) {
         const i64 pos = static_cast<i64>((row_id - 1) * layout.rec_len());
@@ -61,7 +65,6 @@ const u8* row_lookup::search(u64 row_id) {
 // The cursor stands on the first row that isn't behind the last one wanted. The next one is often
 // only a few steps away.
 const u8* row_lookup::walk_to(u64 row_id) {
-    constexpr u32 near_by = 8;
     const auto id = [&] { return get_field<u64>(at.entry(), 0); };
     for (u32 i = 0; started && i < near_by && at.entry() && id() < row_id; ++i) {
         const u64 before = id();

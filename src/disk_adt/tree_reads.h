@@ -44,7 +44,7 @@ private:
     const u8* last = nullptr;
     u64 neighbours = 0;  // rows that lie directly behind the last one
     bool started = false;
-    u32 steps = 0;
+    walk_pace pace;
 };
 
 // The entry in a node. no_node gives row id 0 and the type's default value.

@@ -12,6 +12,7 @@
 
 #include "adt/vector.h"
 #include "adt/xstring.h"
+#include "util/threshold.h"
 
 namespace vor::util {
 
@@ -24,7 +25,7 @@ class csv_rows {
 public:
     enum class got { record, end, error };
 
-    static constexpr u64 default_block = 1 << 20;
+    static inline threshold default_block{"bytes read from a CSV file at once", 1 << 20, 5};
 
     // block: bytes to read at a time.
     csv_rows(const adt::string::xstring& path, const adt::string::xstring& separator,

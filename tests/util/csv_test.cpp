@@ -52,7 +52,7 @@ TEST(csv_rows, cuts_records_and_cells_whatever_the_block_size) {
     };
     for (const auto& c : cases) {
         const xstring path = write_file(dir, c.text);
-        for (const u64 block : {u64{1}, u64{4}, u64{5}, csv_rows::default_block}) {
+        for (const u64 block : {1, 4, 5, 1 << 20}) {
             SCOPED_TRACE(std::string(c.name) + ", block " + std::to_string(block));
             csv_rows rows(path, c.separator, block);
             ASSERT_TRUE(rows.is_open());

@@ -5,13 +5,15 @@
 #include "disk_adt/frame_pool.h"
 #include "disk_adt/journal.h"
 #include "disk_adt/node_store.h"
+#include "util/threshold.h"
 
 namespace vor::db::disk {
 
 namespace {
 
-constexpr u64 checkpoint_bytes = 32ul << 20;
-constexpr u64 rows_between_looks = 1024;  // counting the bytes costs more than a row
+util::threshold checkpoint_bytes{"changes between two checkpoints", 32ul << 20, 300};
+// Counting the bytes costs more than a row.
+util::threshold rows_between_looks{"rows between two counts of changes", 1024, 1};
 
 }  // namespace
 

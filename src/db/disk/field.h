@@ -22,11 +22,16 @@
 #include "db/val.h"
 #include "disk_adt/tree_reads.h"
 #include "util/settings.h"
+#include "util/threshold.h"
 
 namespace vor::db::disk {
 
 template <class T>
 class field_builder;
+
+// From one row in so many on, a walk over a whole tree is faster than a search for each row.
+inline util::threshold walk_to_update{"one row in so many is updated in a walk", 10, 1000};
+inline util::threshold walk_to_delete{"one row in so many is deleted in a walk", 5, 1000};
 
 template <class T>
 class field : public type_fd {
@@ -133,10 +138,6 @@ public:
     change<const T&, const T&> delete_btw_lege, delete_btw_ltge, delete_btw_legt, delete_btw_ltgt;
 
 private:
-    // From one row in so many on, a walk over a whole tree is faster than a search for each row.
-    static constexpr u64 walk_to_update = 10;
-    static constexpr u64 walk_to_delete = 5;
-
     using sorter = typename index<T>::sorter;
     sorter in_value_order() const {
         return sorter(util::external_sort_count, store().data_path() + ".new");

@@ -12,8 +12,11 @@
 #include "db/disk/field.h"
 #include "disk_adt/bulk_build.h"
 #include "disk_adt/spool.h"
+#include "util/threshold.h"
 
 namespace vor::db::disk {
+
+inline util::threshold bytes_of_a_block{"bytes of a new column in memory", 256 << 10, 1};
 
 template <class T>
 class field_builder : public column_builder {
@@ -60,8 +63,6 @@ public:
     void keep() override { whole = false; }
 
 private:
-    static constexpr u64 block = (256 << 10) / sizeof(entry);
-
     bool put_aside() {
         sound = sound && earlier.append(latest.data, latest.size * sizeof(entry));
         latest.size = 0;
@@ -92,6 +93,7 @@ private:
         return take(latest) && rows.finish() && idx.build();
     }
 
+    const u64 block = bytes_of_a_block / sizeof(entry) + 1;
     const adt::string::xstring column;
     const fd_opt opt;
     adt::vector<entry> latest;

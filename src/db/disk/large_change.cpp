@@ -6,6 +6,7 @@
 
 #include "db/disk/tab_fd.h"
 #include "util/refuse.h"
+#include "util/threshold.h"
 
 namespace vor::db::disk {
 
@@ -13,8 +14,8 @@ namespace {
 
 // Measured: new files are the faster way from one row in so many on. For few rows the time goes
 // into making and syncing files.
-constexpr u64 one_in = 50;
-constexpr u64 fewest = 10000;
+util::threshold one_in{"one row in so many makes a change large", 50, 1000};
+util::threshold fewest{"rows of a large change", 10000, 2};
 
 }  // namespace
 

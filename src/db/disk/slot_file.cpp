@@ -2,12 +2,14 @@
 
 #include <unistd.h>
 
+#include "util/threshold.h"
+
 namespace vor::db::disk {
 
 namespace {
 
 constexpr u64 slot_len = sizeof(value_slot);
-constexpr u64 block_len = 4096;  // slots
+util::threshold block_len{"slots written at once", 4096, 2};
 
 }  // namespace
 
@@ -75,7 +77,7 @@ slot_writer::~slot_writer() {
 
 // Values may lie far apart: what isn't written between them takes no room on the disk.
 bool slot_writer::put(u64 n, const value_slot& slot) {
-    if (n - first >= block_len) {
+    if (n - first >= block.size) {
         if (!flush()) return false;
         first = n;
     }

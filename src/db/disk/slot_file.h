@@ -19,6 +19,7 @@
 #include "adt/vector.h"
 #include "db/disk/fd_opt.h"
 #include "disk_adt/rec_file.h"
+#include "util/threshold.h"
 
 namespace vor::db::disk {
 
@@ -49,7 +50,7 @@ private:
         u64 n;
         value_slot before;
     };
-    static constexpr u64 most_changes = 65536;
+    static inline util::threshold most_changes{"slots that can be put back", 65536, 2};
 
     bool put(u64 n, const value_slot& slot);
 

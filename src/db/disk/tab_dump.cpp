@@ -5,12 +5,13 @@
 #include "db/row_file.h"
 #include "disk_adt/node_store.h"
 #include "util/refuse.h"
+#include "util/threshold.h"
 
 namespace vor::db::disk {
 
 namespace {
 
-constexpr u64 chunk = 10'000;  // rows in memory at a time
+util::threshold chunk{"rows written at once", 10'000, 3};
 
 // Queries could once store a column called __id, which nothing else accepts.
 xstring name_to_save(const tab& table, const xstring& column) {

@@ -5,6 +5,7 @@
 #include "db/disk/tab.h"
 #include "util/csv.h"
 #include "util/refuse.h"
+#include "util/threshold.h"
 
 namespace vor::db::disk {
 
@@ -25,10 +26,10 @@ fit to_column(const xstring_view& text, val& out) {
 constexpr decltype(&to_column<u8>) to_column_t[] = {VOR_COLUMN_TYPES(VOR_TO_COLUMN)};
 #undef VOR_TO_COLUMN
 
+util::threshold most_at_once{"rows imported at once", 256, 2};
+
 // Rows on their way into the table.
 struct csv_batch {
-    static constexpr u64 most = 256;
-
     adt::vector<val> values;
     u64 rows = 0;
 
@@ -106,7 +107,7 @@ bool tab::import_rows(util::csv_rows& records, bool hex, const char* source) {
         const bool is_row = next == got::record && cells.size == names.size;
         const u64 taken = is_row && complete ? batch.add(cells, types, hex) : 0;
         fits = is_row && complete && taken == cells.size;
-        if (fits && batch.rows < csv_batch::most) continue;
+        if (fits && batch.rows < most_at_once) continue;
 
         if (insert_rows(target, batch.values) < batch.rows || !unit.checkpoint(batch.rows))
             return refused();

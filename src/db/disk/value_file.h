@@ -5,8 +5,11 @@
 
 #include "adt/vector.h"
 #include "disk_adt/rec_file.h"
+#include "util/threshold.h"
 
 namespace vor::db::disk {
+
+inline util::threshold bytes_of_values{"bytes of values read at once", 64 << 10, 1};
 
 template <class T>
 class value_file {
@@ -26,12 +29,10 @@ public:
     bool is_whole() const { return sound; }
 
 private:
-    static constexpr u64 block_size = (64 << 10) / sizeof(T);
-
     bool refill() {
         if (!sound) return false;
-        block.resize(block_size);
-        const i64 got = file.read(offset, block.data, block_size * sizeof(T));
+        block.resize(bytes_of_values / sizeof(T) + 1);
+        const i64 got = file.read(offset, block.data, block.size * sizeof(T));
         sound = got >= 0;
         block.size = sound ? got / sizeof(T) : 0;
         offset += block.size * sizeof(T);

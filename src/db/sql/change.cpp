@@ -5,6 +5,7 @@
 #include "db/sql/expr.h"
 #include "db/sql/literals.h"
 #include "util/refuse.h"
+#include "util/threshold.h"
 
 namespace vor::db::sql {
 
@@ -49,7 +50,7 @@ public:
     }
 
 private:
-    static constexpr u64 most = 256;
+    static inline util::threshold most{"rows inserted at once", 256, 2};
 
     tab& table;
     tab::first_rows* const first;

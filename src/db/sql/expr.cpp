@@ -6,6 +6,7 @@
 #include "db/fn.h"
 #include "db/sql/literals.h"
 #include "util/refuse.h"
+#include "util/threshold.h"
 
 namespace vor::db::sql {
 
@@ -192,7 +193,7 @@ bool goes_on_from_its_result(const xstring_view& fn) {
     return fn == "sum" || fn == "product" || fn == "min" || fn == "max";
 }
 
-constexpr u64 block_rows = 8192;
+util::threshold block_rows{"rows of a function's block", 8192, 3};
 
 // Such a function over a stored column: a block of rows at a time, so the whole column never stands
 // in memory. Each block begins with the row before it, in whose place stands the result so far.

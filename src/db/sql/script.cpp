@@ -11,6 +11,7 @@
 #include "db/sql/syntax_error.h"
 #include "util/read_file.h"
 #include "util/refuse.h"
+#include "util/threshold.h"
 
 namespace vor::db::sql {
 
@@ -20,7 +21,8 @@ using algorithm::cfg_parser::syntax_tree;
 namespace {
 
 constexpr u32 max_nested_scripts = 16;  // a script can run itself
-constexpr u64 many_rows = 256 << 10;    // bytes of inserts that are worth building new files for
+// Bytes of inserts that are worth building new files for.
+util::threshold many_rows{"bytes of many inserts", 256 << 10, 1};
 
 }  // namespace
 
