@@ -95,17 +95,18 @@ bool tab_column_ops<T>::reinsert(tab_fd& fd, u64 id, const val& v) {
 template <class T>
 bool tab_column_ops<T>::sel_sfn(tab_fd& fd, op_type op, const val& a, const val& b,
                                 adt::vector<u64>& out) {
-    return select_portion(fd, op, a, b, {}, out);
+    const column_guard lock(fd.lock);
+    adt::vector<u64> ids;
+    const bool found = column_of<T>(fd).select(op, a, b, ids);
+    if (found) out.swap(ids);
+    return found;
 }
 
 template <class T>
-bool tab_column_ops<T>::select_portion(tab_fd& fd, op_type op, const val& a, const val& b,
-                                       portion wanted, adt::vector<u64>& out) {
+bool tab_column_ops<T>::select_few(tab_fd& fd, const bounds<val>& within, portion wanted,
+                                   adt::vector<u64>& out) {
     const column_guard lock(fd.lock);
-    adt::vector<u64> ids;
-    const bool found = column_of<T>(fd).select(op, a, b, ids, wanted);
-    if (found) out.swap(ids);
-    return found;
+    return column_of<T>(fd).select_few(within, wanted, out);
 }
 
 template <class T>

@@ -105,8 +105,11 @@ public:
     // ---- The ids of rows that fulfil a condition
 
     // What any code of op_type.h selects. False when nothing is found, except for the first or last
-    // k rows of an empty column. By position there are no portions.
-    bool select(op_type op, const val& a, const val& b, id_list& out, portion wanted = {}) const;
+    // k rows of an empty column.
+    bool select(op_type op, const val& a, const val& b, id_list& out) const;
+
+    // Of the rows whose values lie within bounds so many as are wanted, in value order: index::few.
+    bool select_few(const bounds<val>& within, portion wanted, id_list& out) const;
 
     // By position: from 1, in the order of the ids.
     bool select_nth(u64 n, id_list& out) const { return select_range(n, n, out); }
@@ -358,12 +361,22 @@ u64 field<T>::select_by_id_continous(const row_order& wanted, sink put) const {
 }
 
 template <class T>
-bool field<T>::select(op_type op, const val& a, const val& b, id_list& out, portion wanted) const {
+bool field<T>::select(op_type op, const val& a, const val& b, id_list& out) const {
     const bool found = selection::of_code(op).of == selection::by_position
                            ? select_at(op, static_cast<u64>(a), static_cast<u64>(b), out)
-                           : idx->select(op, T(a), T(b), static_cast<u64>(a), out, wanted);
+                           : idx->select(op, T(a), T(b), static_cast<u64>(a), out);
     store().ease();  // a condition can ask for thousands of values one by one
     return found;
+}
+
+template <class T>
+bool field<T>::select_few(const bounds<val>& within, portion wanted, id_list& out) const {
+    const T lo = within.lo ? T(*within.lo) : T(), hi = within.hi ? T(*within.hi) : T();
+    const bool all = idx->few(
+        {within.lo ? &lo : nullptr, within.hi ? &hi : nullptr, within.above_lo, within.below_hi},
+        wanted, out);
+    store().ease();
+    return all;
 }
 
 }  // namespace vor::db::disk

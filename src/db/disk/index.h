@@ -6,8 +6,7 @@
 
 #pragma once
 
-#include <algorithm>
-
+#include "adt/order.h"
 #include "adt/vector.h"
 #include "adt/xstring.h"
 #include "db/disk/index_files.h"
@@ -22,14 +21,7 @@ class tree_core;
 
 namespace vor::db {
 
-// A stretch of values. An end without a value is open to that side.
-template <class T>
-struct bounds {
-    const T* lo = nullptr;
-    const T* hi = nullptr;
-    bool above_lo = false;  // lo itself is outside
-    bool below_hi = false;  // hi itself is outside
-};
+using disk::bounds;
 
 template <class T>
 class index : public disk::index_files {
@@ -45,6 +37,16 @@ public:
     virtual void entries(const bounds<T>& within, u64 limit, bool from_end,
                          entries_t& out) const = 0;
     virtual void entries(const bounds<T>& within, u64 limit, bool from_end, ids_t& out) const = 0;
+
+    // The row ids of a portion, in time that only depends on how many are wanted. Answers whether
+    // these are all within the bounds. When not, they are the first or last ones, but there can be
+    // fewer than wanted.
+    virtual bool few(const bounds<T>& within, disk::portion wanted, ids_t& out) const {
+        const bool single = is_unique() && within.lo && within.hi &&  // at most
+                            !adt::key_less(*within.lo, *within.hi);
+        entries(within, single ? std::min<u64>(1, wanted.most) : wanted.most, wanted.from_end, out);
+        return out.size < wanted.most || (single && out.size);
+    }
 
     virtual bool is_unique() const = 0;
 
@@ -79,10 +81,8 @@ public:
     virtual const disk_adt::tree_core* tree() const { return nullptr; }
 
     // What a code of op_type.h selects by value, into an entries_t or an ids_t. k is the operand of
-    // those that count. Answers whether anything was found; out is empty when not. A portion is for
-    // selections that don't count themselves.
-    bool select(disk::op_type op, const T& a, const T& b, u64 k, auto& out,
-                disk::portion wanted = {}) const {
+    // those that count. Answers whether anything was found; out is empty when not.
+    bool select(disk::op_type op, const T& a, const T& b, u64 k, auto& out) const {
         using disk::selection;
         const selection& s = selection::of_code(op);
         const bool single = op == disk::op_type::eq && is_unique();
@@ -92,7 +92,7 @@ public:
         const T* const ends[] = {nullptr, &a, &a, &a, &b, &b};
         entries({ends[s.from], ends[s.to], s.from == selection::after_a,
                  s.to == selection::before_a || s.to == selection::before_b},
-                std::min(limit, wanted.most), s.from_end || wanted.from_end, out);
+                limit, s.from_end, out);
         return out.size != 0;
     }
 

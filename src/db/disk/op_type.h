@@ -70,7 +70,16 @@ inline constexpr selection selection::table[20] = {
     {by_position, open, open, a_many, true},  // last_k
 };
 
-// How much of what a selection finds is wanted: the first ones, or the last ones.
+// A stretch of values. An end without a value is open to that side.
+template <class T>
+struct bounds {
+    const T* lo = nullptr;
+    const T* hi = nullptr;
+    bool above_lo = false;  // lo itself is outside
+    bool below_hi = false;  // hi itself is outside
+};
+
+// How many rows are wanted at most, and whether the first or the last ones.
 struct portion {
     u64 most = ~u64{0};
     bool from_end = false;

@@ -132,11 +132,16 @@ public:
 
     // Row ids that fulfil a condition on a column. Value operands must have the column's type. Ids
     // come in value order, then row-id order. False when nothing is found, with out untouched. On
-    // row_id_name only eq works; it appends. Of a comparison a portion may be asked for.
-    bool find_id(const xstring& column, op_type op, const val& a, const val& b, id_list& out,
-                 portion wanted = {}) const;
+    // row_id_name only eq works; it appends.
+    bool find_id(const xstring& column, op_type op, const val& a, const val& b, id_list& out) const;
     // The same on the reference column: for conditions by position.
     bool find_range_id(op_type op, const val& a, const val& b, id_list& out) const;
+
+    // Of the rows whose values lie within bounds so many as are wanted, in value order; out is
+    // empty on entry. Answers whether these are all. When not, there can be fewer than wanted: it
+    // never takes long.
+    bool find_few(const xstring& column, const bounds<val>& within, portion wanted,
+                  id_list& out) const;
 
     // Combine row ids; out is ascending, a and b may be sorted or emptied. sorted: both are
     // ascending already. An empty operand hands its partner over as it is.

@@ -25,8 +25,8 @@ struct tab_column_ops {
     static bool reinsert(tab_fd& fd, u64 id, const val& v);
 
     static bool sel_sfn(tab_fd& fd, op_type op, const val& a, const val& b, adt::vector<u64>& out);
-    static bool select_portion(tab_fd& fd, op_type op, const val& a, const val& b, portion wanted,
-                               adt::vector<u64>& out);
+    static bool select_few(tab_fd& fd, const bounds<val>& within, portion wanted,
+                           adt::vector<u64>& out);
     static bool select_by_id(tab_fd& fd, u64 id, val& out);
     static u64 select_by_id_continous(tab_fd& fd, const row_order& rows, cells_at out);
 };

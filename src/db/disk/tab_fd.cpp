@@ -75,8 +75,12 @@ bool tab_fd::delete_rows(const adt::vector<u64>& ids) {
     return tab_tables::dbic_fd_fn_t[type](*this, ids);
 }
 
-bool tab_fd::select(op_type op, const val& a, const val& b, adt::vector<u64>& out, portion wanted) {
-    return tab_tables::sel_fd_pfn_t[type](*this, op, a, b, wanted, out);
+bool tab_fd::select(op_type op, const val& a, const val& b, adt::vector<u64>& out) {
+    return tab_tables::sel_fd_sfn_t[type](*this, op, a, b, out);
+}
+
+bool tab_fd::select_few(const bounds<val>& within, portion wanted, adt::vector<u64>& out) {
+    return tab_tables::few_fd_sfn_t[type](*this, within, wanted, out);
 }
 
 bool tab_fd::read(u64 id, val& out) {

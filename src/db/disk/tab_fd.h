@@ -102,7 +102,8 @@ struct tab_fd {
 
     // ---- Reading
 
-    bool select(op_type op, const val& a, const val& b, adt::vector<u64>& out, portion wanted = {});
+    bool select(op_type op, const val& a, const val& b, adt::vector<u64>& out);
+    bool select_few(const bounds<val>& within, portion wanted, adt::vector<u64>& out);
     bool read(u64 id, val& out);
     u64 read_rows(const row_order& rows, cells_at out);
 };

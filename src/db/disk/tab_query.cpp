@@ -57,10 +57,9 @@ bool tab::all_id(id_list& out) const {
     return find_range_id(op_type::all, {}, {}, out);
 }
 
-bool tab::find_id(const xstring& name, op_type op, const val& a, const val& b, id_list& out,
-                  portion wanted) const {
+bool tab::find_id(const xstring& name, op_type op, const val& a, const val& b, id_list& out) const {
     if (tab_fd* column = column_at(name)) {
-        return column->select(op, a, b, out, wanted);
+        return column->select(op, a, b, out);
     }
     if (!(name == row_id_name) || op != op_type::eq)
         return util::refuse("note: __id only support operator ==\n");
@@ -70,6 +69,12 @@ bool tab::find_id(const xstring& name, op_type op, const val& a, const val& b, i
     if (!column || !column->read(id, found)) return false;
     out.push_back(id);
     return true;
+}
+
+bool tab::find_few(const xstring& name, const bounds<val>& within, portion wanted,
+                   id_list& out) const {
+    tab_fd* column = column_at(name);
+    return column && column->select_few(within, wanted, out);
 }
 
 bool tab::find_range_id(op_type op, const val& a, const val& b, id_list& out) const {

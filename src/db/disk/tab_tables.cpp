@@ -28,7 +28,7 @@ VOR_TABLE(ubic_fd_fn_t, update_rows)
 VOR_TABLE(dbic_fd_fn_t, delete_rows)
 VOR_TABLE(rins_fd_fn_t, reinsert)
 VOR_TABLE(sel_fd_sfn_t, sel_sfn)
-VOR_TABLE(sel_fd_pfn_t, select_portion)
+VOR_TABLE(few_fd_sfn_t, select_few)
 VOR_TABLE(sbid_fd_fn_t, select_by_id)
 VOR_TABLE(sbic_fd_fn_t, select_by_id_continous)
 

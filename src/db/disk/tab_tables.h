@@ -86,10 +86,11 @@ struct tab_tables {
                             adt::vector<u64>& out)>
         sel_fd_sfn_t;
 
-    // The same for the first or last of them. By value only.
-    static const table<bool(tab_fd& fd, op_type op, const val& a, const val& b, portion wanted,
+    // Some of the ids of the rows whose values lie within bounds, in value order. Answers whether
+    // these are all (index::few).
+    static const table<bool(tab_fd& fd, const bounds<val>& within, portion wanted,
                             adt::vector<u64>& out)>
-        sel_fd_pfn_t;
+        few_fd_sfn_t;
 
     // One cell. For an id that the column lacks: false, and the type's default value.
     static const table<bool(tab_fd& fd, u64 id, val& out)> sbid_fd_fn_t;

@@ -46,8 +46,21 @@ public:
     void entries(const bounds<T>& within, u64 limit, bool from_end, ids_t& out) const override {
         entries_t found;
         entries(within, limit, from_end, found);
-        out.reserve_exact(found.size);
-        for (const entry& e : found) out.push_back(e.row_id);
+        ids_of(found, out);
+    }
+
+    // Where the values are sparse, few rows are found in few slots.
+    bool few(const bounds<T>& within, portion wanted, ids_t& out) const override {
+        if (wanted.most == index<T>::no_limit) return index<T>::few(within, wanted, out);
+        if (!refresh()) return false;
+        const stretch all = slots_of(within);
+        const u64 slots = std::min(all.end - all.first, wanted.most * slots_for_a_row);
+        entries_t found;
+        search_slots(wanted.from_end ? stretch{all.end - slots, all.end}
+                                     : stretch{all.first, all.first + slots},
+                     wanted.most, wanted.from_end, found);
+        ids_of(found, out);
+        return slots == all.end - all.first && out.size < wanted.most;
     }
 
     bool insert(const entry& e) override {
@@ -83,6 +96,11 @@ public:
     void follow_files(const adt::string::xstring& name) override { column = name; }
 
 private:
+    static void ids_of(const entries_t& found, ids_t& out) {
+        out.reserve_exact(found.size);
+        for (const entry& e : found) out.push_back(e.row_id);
+    }
+
     adt::string::xstring path() const { return column + ".ih"; }
 
     u64 row_of(const T& v) const { return slots.row_at(range.distance(v)); }

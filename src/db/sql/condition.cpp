@@ -1,0 +1,188 @@
+#include "db/sql/condition.h"
+
+#include <algorithm>
+
+namespace vor::db::sql {
+
+using disk::op_type;
+
+namespace {
+
+// Up to so many rows are looked at before the index is asked for what it has.
+constexpr u64 few_rows = 64;
+// An index hands out so many ids in the time that one row takes.
+constexpr u64 ids_for_a_row = 8;
+
+bool precedes(const val& a, const val& b) {
+    return adt::order<val>::cmp(a, b) < 0;
+}
+
+void keep_common(id_list& ids, id_list& with) {
+    id_list both;
+    tab::id_and(ids, with, both, false);
+    ids.swap(both);
+}
+
+}  // namespace
+
+// ---- comparison
+
+bool comparison::find(id_list& out, u64 most) {
+    if (!others) return find_named(out, most);
+    if (most != everything) return false;
+    id_list all, named;
+    find_named(named, everything);
+    table.find_id(column, op_type::all, {}, {}, all);
+    tab::id_complement(all, named, out, false);
+    return true;
+}
+
+void comparison::keep(id_list& ids) {
+    if (ids.size < few_rows && keep_by_cells(ids)) return;
+    const bool is_part = ids.size < table.rows() / ids_for_a_row;
+    id_list named;
+    if (!find_named(named, is_part ? ids.size * ids_for_a_row : everything)) {
+        if (keep_by_cells(ids)) return;
+        find_named(named, everything);
+    }
+    if (!others) return keep_common(ids, named);
+    id_list rest;
+    tab::id_complement(ids, named, rest, false);
+    ids.swap(rest);
+}
+
+// False, without a change, when the cells can't be read.
+bool comparison::keep_by_cells(id_list& ids) const {
+    adt::vector<val> cells;
+    if (!table.select_from_id(column, ids, cells)) return false;
+    u64 kept = 0;
+    for (u64 i = 0; i < ids.size; ++i)
+        if (names(cells[i]) != others) ids[kept++] = ids[i];
+    ids.size = kept;
+    return true;
+}
+
+// ---- value_range
+
+value_range::value_range(const tab& table, const xstring& column, const disk::bounds<val>& wanted)
+    : comparison(table, column), above_lo(wanted.above_lo), below_hi(wanted.below_hi) {
+    if (wanted.lo) lo = *wanted.lo;
+    if (wanted.hi) hi = *wanted.hi;
+}
+
+disk::bounds<val> value_range::within() const {
+    return {lo.is_null() ? nullptr : &lo, hi.is_null() ? nullptr : &hi, above_lo, below_hi};
+}
+
+bool value_range::find_named(id_list& out, u64 most) const {
+    return find_few({.most = most}, out);
+}
+
+bool value_range::find_few(disk::portion wanted, id_list& out) const {
+    out.resize(0);
+    return table.find_few(column, within(), wanted, out);
+}
+
+// A NULL comes before every value: what is open below needs no case of its own.
+bool value_range::names(const val& cell) const {
+    const i64 from = adt::order<val>::cmp(cell, lo), to = adt::order<val>::cmp(cell, hi);
+    return (above_lo ? from > 0 : from >= 0) && (hi.is_null() || (below_hi ? to < 0 : to <= 0));
+}
+
+bool value_range::join(const value_range& other) {
+    if (!is_on(other.column)) return false;
+    const i64 from = adt::order<val>::cmp(lo, other.lo), to = adt::order<val>::cmp(other.hi, hi);
+    if (from < 0 || (from == 0 && other.above_lo)) {
+        lo = other.lo;
+        above_lo = other.above_lo;
+    }
+    if (!other.hi.is_null() && (hi.is_null() || to < 0 || (to == 0 && other.below_hi))) {
+        hi = other.hi;
+        below_hi = other.below_hi;
+    }
+    return true;
+}
+
+void value_range::put_in_order(id_list& ids) const {
+    adt::vector<val> cells;
+    if (!table.select_from_id(column, ids, cells)) return;
+    id_list places, sorted;
+    for (u64 i = 0; i < ids.size; ++i) places.push_back(i);
+    std::stable_sort(places.begin(), places.end(),
+                     [&](u64 a, u64 b) { return precedes(cells[a], cells[b]); });
+    for (const u64 place : places) sorted.push_back(ids[place]);
+    ids.swap(sorted);
+}
+
+// ---- value_list
+
+bool value_list::find_named(id_list& out, u64 most) const {
+    out.resize(0);
+    for (const val& v : values) {
+        id_list found;
+        if (!table.find_few(column, {&v, &v}, {.most = most - out.size}, found)) return false;
+        if (out.size == 0) {
+            out.swap(found);
+        } else {
+            for (const u64 id : found) out.push_back(id);
+        }
+    }
+    std::sort(out.begin(), out.end());
+    return true;
+}
+
+bool value_list::names(const val& cell) const {
+    return std::binary_search(values.begin(), values.end(), cell, precedes);
+}
+
+// ---- numbered
+
+bool numbered::find(id_list& out, u64 most) {
+    const auto amount = disk::selection::of_code(op).most;
+    const u64 count = amount == disk::selection::a_many ? a : op == op_type::range ? b - a + 1 : 1;
+    if (count > most) return false;
+    out.resize(0);
+    if (column.length) {
+        table.find_id(column, op, val(a), {}, out);
+    } else {
+        table.find_range_id(op, val(a), val(b), out);
+    }
+    return true;
+}
+
+void numbered::keep(id_list& ids) {
+    id_list found;
+    find(found, everything);
+    keep_common(ids, found);
+}
+
+// ---- Rows that are known by their ids
+
+row_list::row_list(id_list&& found) : ids(std::move(found)) {
+    if (!std::is_sorted(ids.begin(), ids.end())) std::sort(ids.begin(), ids.end());
+}
+
+bool row_list::find(id_list& out, u64 most) {
+    if (ids.size > most) return false;
+    out = ids;
+    return true;
+}
+
+void row_list::keep(id_list& of) {
+    u64* at = ids.begin();
+    u64 kept = 0;
+    for (const u64 id : of) {
+        at = std::lower_bound(at, ids.end(), id);
+        if (at != ids.end() && *at == id) of[kept++] = id;
+    }
+    of.size = kept;
+}
+
+bool row_numbers::find(id_list& out, u64 most) {
+    if (ids.size > most) return false;
+    out.resize(0);
+    for (const u64 id : ids) table.find_id(disk::row_id_name, op_type::eq, val(id), {}, out);
+    return true;
+}
+
+}  // namespace vor::db::sql
