@@ -4,6 +4,8 @@
 
 namespace vor::util {
 
+using namespace std::chrono_literals;
+
 void fair_lock::lock() {
     std::unique_lock hold(mutex);
     if (waiting_writers++ == 0) waiting_since = clock::now();
@@ -22,33 +24,50 @@ bool fair_lock::try_lock() {
 void fair_lock::unlock() {
     const std::lock_guard hold(mutex);
     writing = false;
-    passing = waiting_readers;
+    if (!waiting_readers.empty()) {
+        const clock::time_point now = clock::now();
+        for (waiting_reader* r : waiting_readers) {
+            r->called = is_next(*r, now);
+            called += r->called;
+        }
+    }
     changed.notify_all();
 }
 
-// When the oldest reader has been inside for half a second, and for a quarter of the time that the
-// writers have waited: many long readers one after the other mustn't keep them out for ever.
-fair_lock::clock::time_point fair_lock::end_of_patience() const {
-    using namespace std::chrono_literals;
-    if (readers.empty()) return clock::time_point::max();
-    const clock::duration waited = clock::now() - waiting_since;
-    return readers[0].since + std::max<clock::duration>(500ms, waited / 4);
+// Asked whenever a writer leaves. No reader is called yet then.
+bool fair_lock::is_next(waiting_reader& r, clock::time_point now) const {
+    if (!waiting_writers || r.gives_way_until <= now) return true;
+    if (r.writers_first) return --r.writers_first == 0;
+    r.writers_first = waiting_writers;
+    return false;
 }
 
-void fair_lock::lock_shared() {
+// When the oldest reader has been inside for half a second, and for half of the time that the
+// writers have waited: many long readers one after the other mustn't keep them out for ever.
+fair_lock::clock::time_point fair_lock::end_of_patience(const waiting_reader& self) const {
+    if (writing || readers.empty()) return clock::time_point::max();
+    const clock::duration waited = clock::now() - waiting_since;
+    return std::max(self.gives_way_until,
+                    readers[0].since + std::max<clock::duration>(500ms, waited / 2));
+}
+
+void fair_lock::lock_shared(clock::time_point gives_way_until) {
     std::unique_lock hold(mutex);
-    ++waiting_readers;
-    while (writing || (waiting_writers && passing == 0)) {
-        const clock::time_point end = writing ? clock::time_point::max() : end_of_patience();
-        if (end <= clock::now()) break;
-        if (end == clock::time_point::max()) {
-            changed.wait(hold);
-        } else {
-            changed.wait_until(hold, end);
+    if (writing || waiting_writers) {
+        waiting_reader self{gives_way_until};
+        waiting_readers.push_back(&self);
+        while (writing || (waiting_writers && !self.called)) {
+            const clock::time_point end = end_of_patience(self);
+            if (end <= clock::now()) break;
+            if (end == clock::time_point::max()) {
+                changed.wait(hold);
+            } else {
+                changed.wait_until(hold, end);
+            }
         }
+        waiting_readers.erase(std::find(waiting_readers.begin(), waiting_readers.end(), &self));
+        called -= self.called;
     }
-    --waiting_readers;
-    if (passing) --passing;
     readers.push_back({std::this_thread::get_id(), clock::now()});
 }
 
@@ -57,7 +76,7 @@ void fair_lock::unlock_shared() {
     const auto thread = std::this_thread::get_id();
     readers.erase(std::find_if(readers.begin(), readers.end(),
                                [&](const reader& r) { return r.thread == thread; }));
-    if (waiting_readers || waiting_writers) changed.notify_all();
+    if (!waiting_readers.empty() || waiting_writers) changed.notify_all();
 }
 
 }  // namespace vor::util

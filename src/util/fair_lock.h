@@ -5,6 +5,10 @@
 // new readers wait behind a writer as long as those inside have come lately and will soon be gone;
 // one who stays long lets them pass. When a writer leaves, the readers who waited for him go first.
 //
+// Who will stay long himself should give way for a while: he doesn't pass, and goes after all
+// writers who wait. A few like him, one after the other, would keep a writer out for several times
+// as long as each of them stays.
+//
 // A thread must not take it shared twice.
 
 #pragma once
@@ -21,28 +25,35 @@ namespace vor::util {
 
 class fair_lock {
 public:
+    using clock = std::chrono::steady_clock;
+
     void lock();
     bool try_lock();
     void unlock();
-    void lock_shared();
+    void lock_shared(clock::time_point gives_way_until = {});
     void unlock_shared();
 
 private:
-    using clock = std::chrono::steady_clock;
     struct reader {
         std::thread::id thread;
         clock::time_point since;
     };
+    struct waiting_reader {
+        clock::time_point gives_way_until;
+        u64 writers_first = 0;  // who waited when the first one left; 0: none has left yet
+        bool called = false;
+    };
 
-    bool is_free() const { return !writing && readers.empty() && passing == 0; }
-    clock::time_point end_of_patience() const;
+    bool is_free() const { return !writing && readers.empty() && called == 0; }
+    clock::time_point end_of_patience(const waiting_reader& self) const;
+    bool is_next(waiting_reader& r, clock::time_point now) const;
 
     std::mutex mutex;
     std::condition_variable changed;
     std::vector<reader> readers;  // inside, the first one for the longest time
     bool writing = false;
-    u64 waiting_readers = 0;
-    u64 passing = 0;  // of these, how many may go in before the next writer
+    std::vector<waiting_reader*> waiting_readers;
+    u64 called = 0;  // of these, how many go in before the next writer
     u64 waiting_writers = 0;
     clock::time_point waiting_since;  // the writers
 };

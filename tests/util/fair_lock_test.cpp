@@ -61,4 +61,38 @@ TEST(fair_lock, newcomers_pass_who_waits_for_a_long_reader) {
     writer.join();
 }
 
+// One after the other they would always overlap. The writers wait for those who are inside, not for
+// each other and who comes then.
+TEST(fair_lock, long_readers_give_way) {
+    constexpr int clients = 8;
+    fair_lock lock;
+    std::atomic<bool> writers_are_done = false;
+    std::atomic<int> reads = 0;
+    const auto read = [&] {
+        while (!writers_are_done) {
+            lock.lock_shared(fair_lock::clock::now() + std::chrono::minutes(1));
+            ++reads;
+            std::this_thread::sleep_for(std::chrono::milliseconds(600));
+            lock.unlock_shared();
+        }
+    };
+    std::vector<std::thread> readers, writers;
+    for (int i = 0; i < clients; ++i) {
+        readers.emplace_back(read);
+        std::this_thread::sleep_for(std::chrono::milliseconds(600 / clients));
+    }
+    const int before = reads;
+    int after = before;
+    for (int i = 0; i < clients; ++i) {
+        writers.emplace_back([&] {
+            const std::unique_lock alone(lock);
+            after = reads;
+        });
+    }
+    for (std::thread& writer : writers) writer.join();
+    EXPECT_LT(after - before, clients);
+    writers_are_done = true;
+    for (std::thread& reader : readers) reader.join();
+}
+
 }  // namespace

@@ -42,7 +42,7 @@ bool eval_backup(sql& engine, const node& statement, dataset&) {
     const file_clause file(statement);
     if (!file.is_named()) return false;
     std::optional<statement_locks> reading;
-    reading.emplace(engine.database, statement, access::all);
+    reading.emplace(engine.database, statement, access::all, engine.held_locks);
     return *reading && !sql::ending &&
            engine.database.backup(file.path, file.replace, [&] { reading.reset(); });
 }

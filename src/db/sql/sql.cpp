@@ -90,7 +90,7 @@ bool sql::execute(const node& tree, dataset& out) {
 bool sql::run(const node& statement, access needs, dataset& out) {
     std::unique_ptr<disk::large_change> change;
     for (const bool may_wait : {true, false}) {
-        statement_locks locks(database, statement, needs);
+        statement_locks locks(database, statement, needs, held_locks);
         if (!locks) return false;
         if (ending) return util::refuse("the process ends.\n");
         later = may_wait ? &change : nullptr;

@@ -55,6 +55,9 @@ public:
 
     disk::db& database;
 
+    // How long the last statement had its locks (db/sql/statement_locks.h).
+    util::fair_lock::clock::duration held_locks{};
+
     // Where the evaluator of a statement may leave a change that needs fewer locks. Null: it must
     // be made at once. run() sets this for each statement.
     std::unique_ptr<disk::large_change>* later = nullptr;

@@ -10,6 +10,8 @@ namespace vor::db::sql {
 
 namespace {
 
+constexpr std::chrono::milliseconds long_time(500);
+
 // False when the part names a table that doesn't exist.
 bool find_tables(const disk::db& database, const node& part, table_list& out, xstring& missing) {
     if (part.type == r_into_expr) return true;
@@ -42,15 +44,28 @@ bool all_tables(const disk::db& database, table_list& out) {
 
 }  // namespace
 
-statement_locks::statement_locks(disk::db& database, const node& statement, access needs) {
+statement_locks::statement_locks(disk::db& database, const node& statement, access needs,
+                                 clock::duration& held)
+    : held(held),
+      gives_way_until(held < long_time ? clock::time_point() : clock::now() + 2 * held) {
+    take(database, statement, needs);
+    since = clock::now();
+}
+
+statement_locks::shared statement_locks::share(util::fair_lock& lock) const {
+    lock.lock_shared(gives_way_until);
+    return {lock, std::adopt_lock};
+}
+
+void statement_locks::take(disk::db& database, const node& statement, access needs) {
     good = needs == access::alone || needs == access::columns;
     if (needs == access::alone) {
         alone = exclusive(sql::tmt);
     } else {
-        running = shared(sql::tmt);
+        running = share(sql::tmt);
     }
     if (needs == access::columns) return;
-    using_database = shared(database.lock);
+    using_database = share(database.lock);
     if (needs == access::alone) return;
 
     // Tables may appear until joining is locked, which comes last: then this begins again.
@@ -67,7 +82,7 @@ statement_locks::statement_locks(disk::db& database, const node& statement, acce
         if (tables.count != locked) lock(database, tables);
         if (complete || tables.count == locked) break;
         locked = tables.count;
-        none_joins = shared(database.joining);
+        none_joins = share(database.joining);
     }
 }
 
@@ -81,7 +96,7 @@ void statement_locks::lock(const disk::db& database, const table_list& tables) {
         if (at->value.second) {
             changing.push_back(exclusive(table.lock));
         } else {
-            reading.push_back(shared(table.lock));
+            reading.push_back(share(table.lock));
         }
         good = good && table.can_be_used();
     }

@@ -10,6 +10,9 @@
 //   4. the one for tables that join the database: exclusive when one does, shared for a backup and
 //      for who names a table that doesn't exist, as none may appear while the statement runs.
 //   (5. the columns': the table operations take these themselves.)
+//
+// A session whose last statement was long gives way to who waits for a lock: most send such
+// statements again and again.
 
 #pragma once
 
@@ -29,7 +32,13 @@ using table_list = adt::map<xstring, bool>;  // name -> whether the statement ch
 
 class statement_locks {
 public:
-    statement_locks(disk::db& database, const node& statement, access needs);
+    using clock = util::fair_lock::clock;
+
+    // held: how long the session's last statement had its locks; at the end, how long this one had.
+    statement_locks(disk::db& database, const node& statement, access needs, clock::duration& held);
+    ~statement_locks() { held = clock::now() - since; }
+    statement_locks(const statement_locks&) = delete;
+    statement_locks& operator=(const statement_locks&) = delete;
 
     // False, with a line about it: the statement makes a table from one that doesn't exist.
     explicit operator bool() const { return good; }
@@ -41,8 +50,13 @@ private:
     using shared = std::shared_lock<util::fair_lock>;
     using exclusive = std::unique_lock<util::fair_lock>;
 
+    void take(disk::db& database, const node& statement, access needs);
     void lock(const disk::db& database, const table_list& tables);
+    shared share(util::fair_lock& lock) const;
 
+    clock::duration& held;
+    const clock::time_point gives_way_until;
+    clock::time_point since;  // it has them
     bool good;
 
     // Released from the last to the first.
