@@ -1,6 +1,7 @@
 #include "client/connection.h"
 
 #include <arpa/inet.h>
+#include <fcntl.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <poll.h>
@@ -18,10 +19,10 @@ namespace vor::client {
 namespace {
 
 // After a failed call: whether to make it again. A caller's signal may have ended it, and callers
-// of the library may have made the socket non-blocking.
+// of the library may have made the socket non-blocking. Otherwise it took longer than they allow.
 bool again(int sd, short event) {
     if (errno == EINTR) return true;
-    if (errno != EAGAIN) return false;
+    if (errno != EAGAIN || !(fcntl(sd, F_GETFL) & O_NONBLOCK)) return false;
     pollfd ready{sd, event, 0};
     return poll(&ready, 1, -1) >= 0 || errno == EINTR;
 }
@@ -56,6 +57,11 @@ bool connect_to(int sd, const char* address, u16 port) {
     server.sin_family = AF_INET;
     server.sin_addr.s_addr = inet_addr(address);
     server.sin_port = htons(port);
+    if (server.sin_addr.s_addr == INADDR_NONE) {
+        std::printf("'%s' is no IPv4 address such as 127.0.0.1.\n", address);
+        errno = EINVAL;
+        return false;
+    }
     int result;
     do {
         result = connect(sd, reinterpret_cast<sockaddr*>(&server), sizeof server);

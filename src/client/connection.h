@@ -20,7 +20,7 @@ using adt::string::xstring_view;
 int open_socket(int room);
 void close_socket(int& sd);
 
-// The address is IPv4 in dotted decimals.
+// The address is IPv4 in dotted decimals; anything else prints a line.
 bool connect_to(int sd, const char* address, u16 port);
 
 // Sends the whole frame. The first call carries all of it: the server counts a login that arrives

@@ -28,8 +28,10 @@ typedef struct val val;          // a value in it, which lives as long
 
 // ---- State
 
-extern __thread int sd;     // this thread's socket, -1 without a connection
-extern __thread char* buf;  // and its receive buffer, null without one
+// This thread's socket, -1 without a connection. Time limits may be set on it (SO_RCVTIMEO,
+// SO_SNDTIMEO): a call that has to wait longer for the server fails and ends the connection.
+extern __thread int sd;
+extern __thread char* buf;  // its receive buffer, null without one
 
 // When a statement was last sent by any thread: nanoseconds since 1970. Written atomically.
 extern unsigned long exec_tm;
@@ -49,7 +51,8 @@ extern const bool* const exec_s;
 // earlier connection of this thread first.
 int connect_to_server(const char* ip, int port, const char* user, const char* password);
 
-// Call it after a failed connect_to_server too. Always 1.
+// Call it after a failed connect_to_server too, and before the thread ends: its socket and buffer
+// stay otherwise. Always 1.
 int exit_to_server(void);
 
 // ---- Statements and result sets. A null result set has no rows and no columns.

@@ -82,6 +82,7 @@ private:
     void handle_events(std::chrono::milliseconds longest_wait);
     void handle(const epoll_event& event);
     void read_signal();
+    void let_signals_kill();
     void read_console(bool readable);
     void cp_cmd(const xstring_view& text);
     void accept();
@@ -97,6 +98,7 @@ private:
     mtp dispatcher;  // ends before the rest
     const u32 sockets;
     bool quit_sig = false;
+    bool can_be_killed = false;
     int accept_error = 0;  // the last one, printed once
 };
 
@@ -157,7 +159,22 @@ void event_loop::run() {
         ::epoll_ctl(epfd.number, EPOLL_CTL_DEL, number, nullptr);
     ::shutdown(sid.number, SHUT_RDWR);
     db::sql::sql::ending = true;
-    while (!dispatcher.end()) handle_events(10ms);
+    const auto patience_ends = mtp::clock::now() + 2s;
+    while (!dispatcher.end()) {
+        handle_events(10ms);
+        if (mtp::clock::now() > patience_ends) let_signals_kill();
+    }
+}
+
+// Nobody can interrupt a statement.
+void event_loop::let_signals_kill() {
+    if (can_be_killed) return;
+    can_be_killed = true;
+    std::puts(
+        "statements are still running: another signal ends the server at once. Nothing that was "
+        "answered is lost.");
+    for (const int signal : {SIGINT, SIGTERM}) std::signal(signal, SIG_DFL);
+    pthread_sigmask(SIG_UNBLOCK, &ending, nullptr);
 }
 
 void event_loop::handle_events(std::chrono::milliseconds longest_wait) {

@@ -1,5 +1,7 @@
 #include "server/login_limiter.h"
 
+#include <cstdio>
+
 namespace vor {
 
 using adt::string::xstring;
@@ -13,6 +15,15 @@ constexpr struct {
 } levels[] = {{30, 60s}, {20, 1800s}, {5, 1296000s}, {3, 0s}};
 
 constexpr u8 last_level = 3;
+
+void tell(const xstring& address, u8 level) {
+    std::printf("ip: %.*s is banned ", static_cast<int>(address.length), address.data);
+    if (level == last_level) {
+        std::puts("until the server ends.");
+    } else {
+        std::printf("for %ld s.\n", static_cast<long>(levels[level].ban.count()));
+    }
+}
 
 }  // namespace
 
@@ -29,6 +40,7 @@ bool login_limiter::limit_try_times(const xstring& address) {
     const std::lock_guard hold(mutex);
     attempts& tried = limit_list.insert_or_assign(address);
     if (++tried.count < levels[tried.level].failures) return true;
+    tell(address, tried.level);
     if (tried.level == last_level) {
         ban_list.insert_or_assign(address, clock::time_point::max());
         limit_list.erase(address);

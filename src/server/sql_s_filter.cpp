@@ -1,9 +1,11 @@
 #include "server/sql_s_filter.h"
 
 #include <cstdio>
+#include <cstring>
 #include <new>
 
 #include "adt/fair_part.h"
+#include "algorithm/code_point.h"
 #include "algorithm/hash.h"
 #include "db/wire.h"
 #include "util/refuse.h"
@@ -14,13 +16,22 @@ namespace {
 
 constexpr u64 longest_login = 4096;  // hashing a password takes time
 
-// A user name as the console may show it: anybody can send one, with line feeds and escape
-// sequences.
+// Neither a control character nor one that changes lines or the direction of writing.
+bool is_shown(const algorithm::code_point& c) {
+    if (c.width == 1) return c.code >= ' ' && c.code < 0x7F;
+    const auto within = [&c](u32 first, u32 last) { return c.code >= first && c.code <= last; };
+    return !within(0x80, 0x9F) && c.code != 0x61C && !within(0x200E, 0x200F) &&
+           !within(0x2028, 0x202E) && !within(0x2066, 0x2069);
+}
+
+// A user name as the console may show it: anybody can send one.
 xstring printable(const xstring_view& name) {
     xstring text(name);
-    for (u64 i = 0; i < text.length; ++i) {
-        const u8 c = static_cast<u8>(text.data[i]);
-        if (c < ' ' || c == 0x7F) text.data[i] = '.';
+    const char* const end = text.data + text.length;
+    for (char* at = text.data; at < end;) {
+        const algorithm::code_point c = algorithm::code_at(at, end);
+        if (!is_shown(c)) std::memset(at, '.', c.width);
+        at += c.width;
     }
     return text;
 }
@@ -90,12 +101,13 @@ bool sql_s_cp::cp(xstring& reply) {
 bool sql_s_cp::login(const xstring_view& payload, xstring& reply) {
     xstring_view name, password;
     if (payload.length > longest_login || !wire::read_login(payload, name, password))
-        return refuse(reply);
+        return refuse("", "it is no login", reply);
     const xstring shown = printable(name);
     std::printf("user name = %.*s want to login.\n", static_cast<int>(shown.length), shown.data);
     const auto user = session.service.users.find(name);
     const xstring hash = db::hash_passwd(xstring(password));
-    if (!user || !(user->value.second == hash)) return refuse(reply);
+    if (!user) return refuse(shown, "there is no such user", reply);
+    if (!(user->value.second == hash)) return refuse(shown, "wrong password", reply);
 
     const xstring& ip = session.peer.ip;
     std::printf("ip: %.*s, user: %.*s, login succesful.\n", static_cast<int>(ip.length), ip.data,
@@ -106,7 +118,10 @@ bool sql_s_cp::login(const xstring_view& payload, xstring& reply) {
     return true;
 }
 
-bool sql_s_cp::refuse(xstring& reply) {
+bool sql_s_cp::refuse(const xstring_view& user, const char* why, xstring& reply) {
+    const xstring& ip = session.peer.ip;
+    std::printf("ip: %.*s, user: %.*s, login failed: %s.\n", static_cast<int>(ip.length), ip.data,
+                static_cast<int>(user.length), user.data, why);
     reply = wire::status_frame(wire::failed);
     return session.count_failure();
 }

@@ -82,7 +82,7 @@ public:
 
 private:
     bool login(const xstring_view& payload, xstring& reply);
-    bool refuse(xstring& reply);
+    bool refuse(const xstring_view& user, const char* why, xstring& reply);
     void run(const xstring_view& statement, xstring& reply);
     static bool pack_result(const db::disk::dataset& result, xstring& reply);  // false: too long
 

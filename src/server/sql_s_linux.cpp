@@ -81,14 +81,19 @@ bool parse_param(int argc, char** argv, server_settings& set) {
     return true;
 }
 
-void load_conf(server_settings& set) {
+// has_port: the command line named one.
+void load_conf(server_settings& set, bool has_port) {
     algorithm::toml reader;
     const algorithm::toml::table* root = util::read_toml_file("qel_rdb.toml", reader);
     if (!root || !root->has_key("server")) {
         std::puts("load conf failed");
+        if (root) std::puts("qel_rdb.toml has no table [server]: nothing in it counts.");
         return;
     }
-    set.def_port = root->sub("server").get("port", set.def_port);
+    const u16 port = root->sub("server").get("port", set.def_port);
+    if (port != set.def_port && has_port)
+        std::printf("the port in qel_rdb.toml, %d, comes first.\n", port);
+    set.def_port = port;
     for (const algorithm::toml::val* entry : root->sub("users").list("users_list")) {
         const algorithm::toml::table& user = entry->sub();
         if (user.has_key("name") && user.has_key("password"))
@@ -111,6 +116,7 @@ int main(int argc, char** argv) {
     }
     std::printf("qel_sql_s version: %s by %s, mail: %s. code: %s.\n", util::server_version,
                 util::maker_team, util::maker_mail, util::maker_author);
-    load_conf(settings);
+    load_conf(settings, argc > 1);
+    if (settings.users.count == 0) std::puts("there are no accounts: nobody can log in.");
     return run_server(settings);
 }

@@ -51,6 +51,7 @@ ANSWERS = {
     b'in single bytes': [bytes([b]) for b in TWO_ROWS],
     b'breaks off': [TWO_ROWS[:-1], HANG_UP],
     b'closes': [CLOSE],
+    b'no reply': [],
     b'every type': [result([b'c'] * len(EVERY_TYPE), EVERY_TYPE, [(5, *EVERY_TYPE.values())])],
 }
 
@@ -125,6 +126,9 @@ class NetworkShellTest(unittest.TestCase):
             port = server.port
         self.assertEqual(run_shell('bob', 'pw', '127.0.0.1', port),
                          (255, 'connect error Connection refused!\n'))
+        self.assertEqual(run_shell('bob', 'pw', 'localhost', port),
+                         (255, "'localhost' is no IPv4 address such as 127.0.0.1.\n"
+                               'connect error Invalid argument!\n'))
         status, printed = run_shell('bob')
         self.assertEqual((status, printed.split('\n')[1]), (0, 'usage: user password ip port.'))
 

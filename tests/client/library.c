@@ -8,6 +8,8 @@
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
+#include <sys/socket.h>
+#include <sys/time.h>
 
 #include "client/sql_lib.h"
 
@@ -180,6 +182,11 @@ int main(int argc, char** argv) {
     ds = run("two rows");
     CHECK(ds && rows_of(ds) == 2);
     del_datas(ds);
+
+    const struct timeval limit = {.tv_usec = 10000};
+    CHECK(setsockopt(sd, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit) == 0);
+    CHECK(!run("no reply") && sd == -1);
+    CHECK(log_in("pw"));
     CHECK(exit_to_server() == 1 && sd == -1 && !buf);
     CHECK(exit_to_server() == 1);
     return 0;

@@ -84,13 +84,27 @@ class SessionTest(ServerTest):
     def test_one_queue(self):
         self.check(4)
 
+    def test_names_in_the_log(self):
+        """Whoever sends them, they neither break lines nor turn the rest of one around."""
+        server = self.start()
+        client = self.client(logged_in=False)
+        for name, shown in [('李é', '李é'), ('a\n\x1b[2J', 'a..[2J'), ('\x85\x9b', '....'),
+                            ('\u202e\u2067\u061c', '........'), (b'\x9b\xe2\x80', '...')]:
+            with self.subTest(name):
+                self.assertEqual(client.ask(login(name)), FAILED)
+                self.assertEqual(server.wait_for('user name'), f'user name = {shown} want to login.')
+                self.assertEqual(server.wait_for('ip'), f'ip: 127.0.0.1, user: {shown}, '
+                                                        'login failed: there is no such user.')
+
     def test_address_that_fails_too_often(self):
-        self.start()
+        server = self.start()
         inside = self.client('127.0.0.2')
         outside = self.client('127.0.0.2', logged_in=False)
         for _ in range(29):
             self.assertEqual(outside.ask(login(password='guess')), FAILED)
         self.assertEqual(outside.ask(login(password='guess')), b'')
+        self.assertEqual(server.wait_for('ip: 127.0.0.2 '), 'ip: 127.0.0.2 is banned for 60 s.')
+        self.assertTrue(server.has_printed('user: bob, login failed: wrong password.'))
         self.assertEqual(self.client('127.0.0.2', logged_in=False).ask(login()), b'')
         self.assertEqual(inside.run('show tables')[4], 0)
         self.assertEqual(self.client('127.0.0.3').run('show tables')[4], 0)

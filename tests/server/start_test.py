@@ -75,7 +75,9 @@ class StartTest(ServerTest):
     def test_port_of_the_configuration_is_cut_and_comes_first(self):
         port = free_port()
         self.configure(f'[server]\nport = {port + 65536}\n')
-        self.assertEqual(self.program(6000, '-tm').wait_for('run'), f'run qel_s at port {port}.')
+        server = self.program(6000, '-tm')
+        self.assertEqual(server.wait_for('run'), f'run qel_s at port {port}.')
+        self.assertIn(f'the port in qel_rdb.toml, {port}, comes first.', server.printed)
 
     def test_ends(self):
         """Each way out closes the database: the write-back caches are on here."""
@@ -120,6 +122,19 @@ class StartTest(ServerTest):
         self.assertLess(done, 40)
         self.start()
         self.assertEqual(min(self.client().numbers('select n from t')), done)
+
+    def test_second_signal_ends_a_runaway_statement(self):
+        server = self.start()
+        client = self.client()
+        client.run('create table t (n i64())')
+        self.assertEqual(client.run('insert into t (n) values (1)'), DONE)
+        self.client().send(text('select hash_passwd(x2str64(seq(1000000))) as h'))
+        server.wait_for_work()
+        server.process.send_signal(signal.SIGTERM)
+        self.assertIsNotNone(server.wait_for('statements are still running'))
+        self.assertEqual(server.end(), -signal.SIGTERM)
+        self.start()
+        self.assertEqual(self.client().numbers('select n from t'), [1])
 
     def test_fault_is_no_success(self):
         server = self.start()
