@@ -14,8 +14,12 @@
 #include "db/disk/idx_builder.h"
 #include "db/disk/index.h"
 #include "disk_adt/tree_reads.h"
+#include "util/threshold.h"
 
 namespace vor::db::disk {
+
+// From so many on, it is faster to search the rows.
+inline util::threshold slots_for_a_row{"slots for each row", 64, 1};
 
 template <class T>
 class uidx_h : public index<T> {
@@ -151,9 +155,6 @@ private:
     }
 
     // ---- Searching
-
-    // From so many on, it is faster to search the rows.
-    static constexpr u64 slots_for_a_row = 64;
 
     struct stretch {
         u64 first;

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "util/threshold.h"
+
 namespace vor::db::sql {
 
 using disk::op_type;
@@ -9,9 +11,9 @@ using disk::op_type;
 namespace {
 
 // Up to so many rows are looked at before the index is asked for what it has.
-constexpr u64 few_rows = 64;
+util::threshold few_rows{"rows whose cells are looked at anyway", 64, 1};
 // An index hands out so many ids in the time that one row takes.
-constexpr u64 ids_for_a_row = 8;
+util::threshold ids_for_a_row{"ids in the time of a cell", 8, 1};
 
 bool precedes(const val& a, const val& b) {
     return adt::order<val>::cmp(a, b) < 0;

@@ -8,13 +8,14 @@ using disk::op_type;
 
 namespace {
 
-// Rows that each one hands out in the first round. Every further round asks for more_each_round
-// times as many, as long as that is less than a part of the table.
-constexpr u64 first_round = 64;
+// Every round asks for so many times as many rows, as long as that is less than a part of the
+// table.
 constexpr u64 more_each_round = 4;
-constexpr u64 part_of_table = 16;
+util::threshold part_of_table{"part of a table at which races end", 16, 1};
 
 }  // namespace
+
+util::threshold first_round{"rows in a race's first round", 64, 1};
 
 // ---- all_of
 
@@ -73,7 +74,8 @@ void all_of::find_first(const first_wanted& first, id_list& out) {
         return;
     }
     const u64 many = first.by == disk::row_id_name ? 0 : table.rows() / part_of_table;
-    for (u64 few = std::max(first_round, first.count + 1); few < many; few *= more_each_round) {
+    for (u64 few = std::max<u64>(first_round, first.count + 1); few < many;
+         few *= more_each_round) {
         if (race(out, few)) return;
         if (!looks_at_rows() || !walk(first, out, few)) continue;
         if (alone) alone->put_in_order(out);

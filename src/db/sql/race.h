@@ -10,8 +10,11 @@
 
 #include "db/sql/condition.h"
 #include "db/sql/evaluators.h"
+#include "util/threshold.h"
 
 namespace vor::db::sql {
+
+extern util::threshold first_round;
 
 // a == 1 && b == 2
 class all_of final : public condition {

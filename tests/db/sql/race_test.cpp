@@ -1,0 +1,160 @@
+// Random statements on two equal tables. Conditions on one of them race from its first row on and
+// ask the indexes; the other one is too small for that.
+
+#include <random>
+
+#include "engine.h"
+#include "util/threshold.h"
+
+namespace vor::db::sql {
+namespace {
+
+constexpr const char* types[] = {"i08",       "i16",       "i32",      "i64",      "u08",
+                                 "u16",       "u32",       "u64",      "float",    "double",
+                                 "string04",  "string08",  "string16", "string32", "string64",
+                                 "string128", "string256", "date",     "time",     "datetime"};
+
+struct column {
+    std::string name;
+    std::string type;
+};
+
+class random_statements {
+public:
+    // k is unique, m has slots for 0 to 99, the others are named after their types.
+    random_statements() : columns({{"k", "u32!"}, {"m", "u16#"}}) {
+        for (const char* type : types) columns.push_back({std::string("of_") + type, type});
+    }
+
+    std::string declaration() const {
+        std::string out;
+        for (const column& c : columns) out += (out.empty() ? "" : " ") + c.name + ' ' + c.type;
+        return out;
+    }
+
+    std::string insert(int rows) {
+        std::string names, out;
+        for (const column& c : columns) names += (names.empty() ? "" : ", ") + c.name;
+        for (int r = 0; r < rows; ++r) {
+            out += r ? ", (" : "insert into t (" + names + ") values (";
+            for (u64 c = 0; c < columns.size(); ++c)
+                out += (c ? ", " : "") + (c < 2 ? std::to_string(r * 7 % rows) : value(columns[c]));
+            out += ")";
+        }
+        return out;
+    }
+
+    std::string next() {
+        const column& c = any();
+        const std::string where = " where " + chain(2);
+        switch (below(12)) {
+            case 0:
+                return "update t set " + c.name + " = " + value(c) + where;
+            case 1:
+                return "update t set k = k + 100, m = m - 1" + where;
+            case 2:
+                return "delete from t where " + condition(0) + " && " + condition(0) + " && k < 9";
+            default:
+                return select(where);
+        }
+    }
+
+private:
+    u64 below(u64 n) { return random() % n; }
+    std::string number(u64 n) { return std::to_string(below(n)); }
+    const column& any() { return columns[below(columns.size())]; }
+    std::string word(std::initializer_list<const char*> words) {
+        return words.begin()[below(words.size())];
+    }
+
+    // Few of each type, so that rows share them.
+    std::string value(const column& c) {
+        const std::string n = number(9);
+        if (c.type.starts_with("string")) return "\"" + n + "\"";
+        if (c.type == "date") return "\"2024-01-1" + n + "\"";
+        if (c.type == "time") return "\"10:00:0" + n + "\"";
+        if (c.type == "datetime") return "\"2024-01-1" + n + " 10:00:00\"";
+        return c.type.back() == '!' || c.type.back() == '#' ? number(60) : n;
+    }
+    std::string constant(const column& c) {
+        return below(60) ? value(c) : word({"1 / 0", "\"x\"", "2.5", "-1", "70000"});
+    }
+
+    std::string select(const std::string& where) {
+        const bool all = below(3);
+        std::string out = all ? "*" : word({"k", "id() as i, m", "k + m as s"});
+        out = "select " + out + " from t" + where;
+        if (all && below(4))
+            out += " order by " + any().name + word({"", "", ", k"}) + word({" asc", " desc"});
+        return below(3) ? out + " first " + number(12) : out;
+    }
+
+    std::string chain(int depth) {
+        std::string out = condition(depth);
+        while (below(5) < 3) out += word({" && ", " && ", " || "}) + condition(depth);
+        return out;
+    }
+
+    std::string condition(int depth) {
+        const column& c = any();
+        const std::string list = "(" + constant(c) + ", " + constant(c) + ")";
+        const std::string sign = word({"<", "<=", ">", ">=", "==", "==", "!="});
+        switch (below(depth ? 16 : 12)) {
+            case 0:
+                return c.name + word({" in ", " not in "}) + list;
+            case 1:
+                return c.name + ' ' + sign + word({" any ", " all "}) + list;
+            case 2:
+                return constant(c) + word({" < ", " <= "}) + c.name + " <= " + constant(c);
+            case 3:
+                return c.name + word({" max ", " min "}) + number(30);
+            case 4:
+                return word({"first ", "last ", "nth "}) + number(60);
+            case 5:
+                return "__id" + word({" == ", " == ", " == ", " > "}) + number(60);
+            case 6:
+                return below(4) ? "k in (select m from t where " + condition(0) + ")" : "no == 1";
+            case 12:
+            case 13:
+            case 14:
+            case 15:
+                return "(" + chain(depth - 1) + ")";
+            default:
+                return c.name + ' ' + sign + ' ' + constant(c);
+        }
+    }
+
+    std::mt19937_64 random{7};
+    std::vector<column> columns;
+};
+
+// All sizes that say which way a condition takes.
+void set_sizes(bool extreme) {
+    for (util::threshold* size = util::threshold::first(); size; size = size->next())
+        for (const char* name : {"race", "cell", "slots"})
+            if (std::string(size->name).find(name) != std::string::npos)
+                size->set(extreme ? size->extreme : size->usual);
+}
+
+TEST(race, finds_what_each_condition_finds_alone) {
+    random_statements random;
+    engine e;
+    const auto run = [&](std::string statement, bool racing) {
+        set_sizes(racing);
+        if (racing) statement = replace(statement, " t ", " u ");
+        return replace(e.run(statement), " of u ", " of t ");
+    };
+    for (const char* name : {"t", "u"}) disk::make_table(*e.database, name, random.declaration());
+    const std::string rows = random.insert(60);
+    for (const bool racing : {false, true}) ASSERT_EQ(run(rows, racing), "ok");
+    for (int i = 0; i < 2000 && !HasFailure(); ++i) {
+        const std::string statement = random.next();
+        EXPECT_EQ(run(statement, true), run(statement, false)) << statement;
+    }
+    set_sizes(false);
+    EXPECT_EQ(disk::show(*e.database->tab_of("t")), disk::show(*e.database->tab_of("u")));
+    EXPECT_EQ(e.faults(), "");
+}
+
+}  // namespace
+}  // namespace vor::db::sql
