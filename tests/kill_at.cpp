@@ -31,10 +31,19 @@ std::atomic<u64> writes_left = 0;   // until the disk is full, that write includ
 std::atomic<bool> disk_is_full = false;
 std::atomic<u64> growths_left = 0;  // the same for writes that need room
 std::atomic<bool> can_grow = true;
-std::atomic<u64> syncs_left = 0;     // until one fails, that one included; 0: none does
+std::atomic<u64> calls_left[6];      // of each kind until one fails, with that one; 0: none does
 std::atomic<u64> requests_left = 0;  // until there is no memory, that request included
 std::atomic<bool> memory_is_gone = false;
 std::recursive_mutex one_at_a_time;  // what changes files
+
+// What is done here for a change of a file. It has all the memory that it needs.
+struct own_work {
+    own_work() { ++depth; }
+    ~own_work() { --depth; }
+    const std::lock_guard<std::recursive_mutex> hold{one_at_a_time};
+    static thread_local u64 depth;
+};
+thread_local u64 own_work::depth = 0;
 
 bool dies_here() {
     return changes_left && --changes_left == 0;
@@ -81,6 +90,15 @@ void change() {
     if (dies_here()) end_here();
 }
 
+bool fails(call which) {
+    std::atomic<u64>& left = calls_left[u64(which)];
+    u64 n = left;
+    while (n && !left.compare_exchange_weak(n, n - 1)) {
+    }
+    if (n == 1) errno = which == call::open ? EMFILE : EIO;
+    return n == 1;
+}
+
 bool has_room(int fd, u64 end) {
     struct stat file;
     return fstat(fd, &file) == 0 && end <= static_cast<u64>(file.st_blocks) * 512;
@@ -88,6 +106,7 @@ bool has_room(int fd, u64 end) {
 
 // For a write that ends there.
 bool has_no_room(int fd, u64 end) {
+    if (fails(call::write)) return true;
     if (writes_left && --writes_left == 0) disk_is_full = true;
     const bool needs_room = (growths_left || !can_grow) && !has_room(fd, end);
     if (needs_room && growths_left && --growths_left == 0) can_grow = false;
@@ -97,6 +116,8 @@ bool has_no_room(int fd, u64 end) {
 }
 
 bool has_no_memory() {
+    if (own_work::depth) return false;
+    if (fails(call::request_memory)) return true;
     if (requests_left && --requests_left == 0) memory_is_gone = true;
     return memory_is_gone;
 }
@@ -128,7 +149,7 @@ void at_every_kill(const std::string& dir, const std::function<void()>& work,
     kill_at(which.first, [&] {
         series = {&album, which, notes};
         work();
-        const std::lock_guard hold(one_at_a_time);
+        const own_work hold;
         take_picture();
     });
     for (u64 i = 0; i < album.count() && !testing::Test::HasFailure(); ++i) {
@@ -181,14 +202,14 @@ bool no_room_at::was_reached() const {
     return !can_grow;
 }
 
-sync_fails_at::sync_fails_at(u64 n) {
-    syncs_left = n;
+call_fails_at::call_fails_at(call which, u64 n) : which(which) {
+    calls_left[u64(which)] = n;
 }
-sync_fails_at::~sync_fails_at() {
-    syncs_left = 0;
+call_fails_at::~call_fails_at() {
+    calls_left[u64(which)] = 0;
 }
-bool sync_fails_at::was_reached() const {
-    return !syncs_left;
+bool call_fails_at::was_reached() const {
+    return !calls_left[u64(which)];
 }
 
 no_memory_at::no_memory_at(u64 n) {
@@ -208,7 +229,8 @@ extern "C" {
 
 int __real_ftruncate(int fd, off_t len);
 int __wrap_ftruncate(int fd, off_t len) {
-    const std::lock_guard hold(one_at_a_time);
+    const own_work hold;
+    if (fails(call::write)) return -1;
     change();
     history::before_cut("/proc/self/fd/" + std::to_string(fd), static_cast<u64>(len));
     return __real_ftruncate(fd, len);
@@ -221,7 +243,8 @@ int __wrap_fallocate(int fd, int mode, off_t from, off_t n) {
 
 int __real_rename(const char* from, const char* to);
 int __wrap_rename(const char* from, const char* to) {
-    const std::lock_guard hold(one_at_a_time);
+    const own_work hold;
+    if (fails(call::rename)) return -1;
     change();
     history::before_loss(to);
     const int failed = __real_rename(from, to);
@@ -231,7 +254,8 @@ int __wrap_rename(const char* from, const char* to) {
 
 int __real_unlink(const char* path);
 int __wrap_unlink(const char* path) {
-    const std::lock_guard hold(one_at_a_time);
+    const own_work hold;
+    if (fails(call::remove)) return -1;
     change();
     history::before_loss(path);
     const int failed = __real_unlink(path);
@@ -241,7 +265,8 @@ int __wrap_unlink(const char* path) {
 
 int __real_mkdir(const char* path, mode_t mode);
 int __wrap_mkdir(const char* path, mode_t mode) {
-    const std::lock_guard hold(one_at_a_time);
+    const own_work hold;
+    if (fails(call::open)) return -1;
     change();
     const int failed = __real_mkdir(path, mode);
     if (!failed) history::changed(history::kind::make_dir, path);
@@ -250,8 +275,10 @@ int __wrap_mkdir(const char* path, mode_t mode) {
 
 int __real_rmdir(const char* path);
 int __wrap_rmdir(const char* path) {
-    const std::lock_guard hold(one_at_a_time);
+    const own_work hold;
+    if (fails(call::remove)) return -1;
     change();
+    history::before_loss(path);
     const int failed = __real_rmdir(path);
     if (!failed) history::changed(history::kind::remove_dir, path);
     return failed;
@@ -265,6 +292,7 @@ int __wrap_remove(const char* path) {
 
 int __real_unlinkat(int dir, const char* name, int flags);
 int __wrap_unlinkat(int dir, const char* name, int flags) {
+    const own_work hold;
     char path[PATH_MAX] = "";
     if (dir != AT_FDCWD) {
         const std::string link = "/proc/self/fd/" + std::to_string(dir);
@@ -277,8 +305,8 @@ int __wrap_unlinkat(int dir, const char* name, int flags) {
 
 // Nothing has to reach this machine's device.
 int __wrap_fdatasync(int fd) {
-    const std::lock_guard hold(one_at_a_time);
-    if (syncs_left && --syncs_left == 0) return errno = EIO, -1;
+    const own_work hold;
+    if (fails(call::sync)) return -1;
     history::synced(fd);
     return 0;
 }
@@ -321,7 +349,8 @@ int __wrap_open(const char* path, int flags, ...) {
     va_start(more, flags);
     const mode_t mode = flags & O_CREAT ? va_arg(more, mode_t) : 0;
     va_end(more);
-    const std::lock_guard hold(one_at_a_time);
+    if (fails(call::open)) return -1;
+    const own_work hold;
     const bool makes = flags & O_CREAT && access(path, F_OK) != 0;
     if (flags & O_TRUNC || makes) change();
     if (flags & O_TRUNC && !makes) history::before_cut(path, 0);
@@ -334,7 +363,7 @@ ssize_t __real_write(int fd, const void* from, size_t n);
 ssize_t __wrap_write(int fd, const void* from, size_t n) {
     const off_t at = lseek(fd, 0, SEEK_CUR);
     if (has_no_room(fd, static_cast<u64>(at) + n)) return -1;
-    const std::lock_guard hold(one_at_a_time);
+    const own_work hold;
     change();
     history::before_write(fd, static_cast<u64>(at), n);
     if (n > 1 && dies_here()) {
@@ -351,7 +380,7 @@ ssize_t __wrap_write(int fd, const void* from, size_t n) {
 ssize_t __real_pwrite(int fd, const void* from, size_t n, off_t at);
 ssize_t __wrap_pwrite(int fd, const void* from, size_t n, off_t at) {
     if (has_no_room(fd, static_cast<u64>(at) + n)) return -1;
-    const std::lock_guard hold(one_at_a_time);
+    const own_work hold;
     change();
     history::before_write(fd, static_cast<u64>(at), n);
     if (n > 1 && dies_here()) {
@@ -366,7 +395,7 @@ ssize_t __wrap_pwritev(int fd, const iovec* parts, int count, off_t at) {
     u64 n = 0;
     for (int i = 0; i < count; ++i) n += parts[i].iov_len;
     if (has_no_room(fd, static_cast<u64>(at) + n)) return -1;
-    const std::lock_guard hold(one_at_a_time);
+    const own_work hold;
     change();
     history::before_write(fd, static_cast<u64>(at), n);
     if (dies_here()) {

@@ -65,12 +65,20 @@ struct no_room_at {
     bool was_reached() const;
 };
 
-// As long as it lives, the n-th sync fails, as on a broken device. Later ones don't: the kernel has
-// forgotten what it couldn't write.
-struct sync_fails_at {
-    explicit sync_fails_at(u64 n);
-    ~sync_fails_at();
+// As long as it lives, the n-th call of a kind fails, as on a broken device or in a moment without
+// memory. Later ones don't: after a sync, the kernel has forgotten what it couldn't write. Making a
+// directory counts as opening, shortening a file as writing.
+enum class call { open, write, sync, rename, remove, request_memory };
+struct call_fails_at {
+    call_fails_at(call which, u64 n);
+    ~call_fails_at();
     bool was_reached() const;
+
+private:
+    const call which;
+};
+struct sync_fails_at : call_fails_at {
+    explicit sync_fails_at(u64 n) : call_fails_at(call::sync, n) {}
 };
 
 // As long as it lives, the n-th request for memory and all later ones fail.

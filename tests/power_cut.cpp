@@ -41,6 +41,7 @@ struct event {
     std::string from = {};  // names
     std::string to = {};
     std::string replaced = {};  // another name of the file that lost its own
+    mode_t mode = 0;            // of a directory that was removed
 };
 
 // Moments are numbers of events: those before it have happened.
@@ -69,6 +70,7 @@ std::vector<event> events;
 std::map<u64, file_state> files;
 u64 names_synced = 0;
 std::string spare_name;  // of the file that loses its name now
+mode_t mode_lost = 0;
 
 std::string path_of(int fd) {
     return "/proc/self/fd/" + std::to_string(fd);
@@ -116,7 +118,7 @@ void loser::undo_name(const event& e) const {
     int failed = 0;
     if (e.what == kind::make) failed = __real_unlink(from.c_str());
     if (e.what == kind::make_dir) failed = __real_rmdir(from.c_str());
-    if (e.what == kind::remove_dir) failed = __real_mkdir(from.c_str(), 0775);
+    if (e.what == kind::remove_dir) failed = __real_mkdir(from.c_str(), e.mode);
     if (e.what == kind::rename) failed = __real_rename(to.c_str(), from.c_str());
     require(!failed, from);
     if (!e.replaced.empty()) copies.copy(e.replaced, e.what == kind::remove ? from : to);
@@ -208,7 +210,9 @@ void before_cut(const std::string& path, u64 len) {
 
 void before_loss(const char* path) {
     spare_name.clear();
-    if (!is_recording || !S_ISREG(about(path).st_mode)) return;
+    if (!is_recording) return;
+    mode_lost = about(path).st_mode;
+    if (!S_ISREG(mode_lost)) return;
     spare_name = spare_names + '/' + std::to_string(events.size());
     if (link(path, spare_name.c_str()) != 0) spare_name.clear();  // on another file system
 }
@@ -222,6 +226,7 @@ void changed(kind what, const char* from, const char* to) {
     e.from = whole(from);
     e.to = whole(to);
     e.replaced = std::exchange(spare_name, "");
+    e.mode = mode_lost & 07777;
     e.file = about(*to ? e.to : e.replaced.empty() ? e.from : e.replaced).st_ino;
     events.push_back(e);
     files[e.file].named = events.size();

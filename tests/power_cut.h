@@ -34,7 +34,7 @@ enum class kind { write, cut, make, make_dir, remove, remove_dir, rename };
 
 void before_write(int fd, u64 at, u64 len);
 void before_cut(const std::string& path, u64 len);
-void before_loss(const char* path);  // of that name of a file
+void before_loss(const char* path);  // of that name
 void changed(kind what, const char* from, const char* to = "");
 void synced(int fd);
 

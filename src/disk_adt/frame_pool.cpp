@@ -34,7 +34,7 @@ idle_frame* idle = nullptr;
 u8* area = nullptr;  // the rest, which was never used
 u64 area_left = 0;
 
-util::threshold most_area{"bytes of all frames", ~u64{0}, 64 << 10};
+util::threshold most_area{"bytes of all frames", ~u64{0}, 2 << 20};
 
 u64 area_len() {
     const u64 usual = std::max(util::usable_memory() / 3, 4 * huge_page) / huge_page * huge_page;

@@ -48,9 +48,9 @@ inline std::string replace(std::string s, const std::string& from, const std::st
 
 class engine {
 public:
-    engine() {
+    explicit engine(bool is_open = true) {
         std::filesystem::current_path(dir.path);
-        open();
+        if (is_open) open();
     }
     ~engine() {
         close();
@@ -70,11 +70,14 @@ public:
         open();
     }
 
-    std::string run(const std::string& statement) {
+    // around(execute): something may happen to the statement meanwhile, but to nothing else.
+    using work = std::function<void()>;
+    std::string run(const std::string& statement, void (*around)(const work& execute) = nullptr) {
+        const xstring sql_text = text(statement);
         dataset set;
         bool done = false;
-        const std::string printed =
-            printed_by([&] { done = runner->execute(text(statement), set); });
+        const work execute = [&] { done = runner->execute(sql_text, set); };
+        const std::string printed = printed_by([&] { around ? around(execute) : execute(); });
         std::string out = done ? show_result(set) : "refused";
         EXPECT_TRUE(done || !printed.empty()) << "no reason: " << statement;
         for (size_t from = 0; from < printed.size();) {
