@@ -3,6 +3,7 @@
 #pragma once
 
 #include "adt/types.h"
+#include "adt/xstring.h"
 
 namespace vor::algorithm {
 
@@ -27,6 +28,13 @@ inline code_point code_at(const char* at, const char* end) {
     constexpr u32 least[] = {0, 0, 0x80, 0x800, 0x10000};
     if (code < least[width] || code > 0x10ffff) return {lead, 1};
     return {code, width};
+}
+
+// So many bytes of a text at most, without a part of a character at the end.
+inline adt::string::xstring_view beginning(const adt::string::xstring_view& text, u64 most) {
+    if (text.length <= most) return text;
+    while (most && (u8(text.data[most]) & 0xc0) == 0x80) --most;
+    return {text.data, most};
 }
 
 }  // namespace vor::algorithm

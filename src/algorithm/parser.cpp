@@ -71,6 +71,7 @@ private:
     [[gnu::noinline]] const char* character(const item& i, const char* at);
     [[gnu::noinline]] const char* outside(const item& i, const char* at);
     [[gnu::noinline]] const char* except(const item& i, const char* at);
+    [[gnu::noinline]] const char* absent(const item& i, const char* at);
     [[gnu::noinline]] const char* sequence(const item& i, const char* at);
     [[gnu::noinline]] const char* choice(const item& i, const char* at);
     [[gnu::noinline]] const char* repeat(const item& i, const char* at);
@@ -113,6 +114,8 @@ const char* parse::run(const item& i, const char* at) {
             return character(i, at);
         case item::except:
             return except(i, at);
+        case item::absent:
+            return absent(i, at);
         case item::sequence:
             return sequence(i, at);
         case item::choice:
@@ -149,6 +152,13 @@ const char* parse::except(const item& i, const char* at) {
     const char* next = at + code_at(at, end).width;
     if (!i.quiet) tree.add(ast_str, at, next);
     return next;
+}
+
+const char* parse::absent(const item& i, const char* at) {
+    const u64 mark = tree.count();
+    const bool matches = match(*i.items, at) != nullptr;
+    tree.cut(mark);
+    return matches ? fail(at) : at;
 }
 
 const char* parse::sequence(const item& i, const char* at) {

@@ -8,6 +8,7 @@
 //   `+-*`                 one character of the set
 //   'a'~'z'  0x80~0xff    one character whose code lies in the range
 //   !a  .                 one character at which a does not match; any character
+//   -a                    nothing, where a does not match
 //   // ...                a comment up to the end of the line
 //
 // Repetitions take all they can and never give back. Nothing is skipped on its own: blanks are

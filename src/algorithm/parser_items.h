@@ -35,11 +35,11 @@ struct code_range {
 struct chain;
 
 struct alignas(64) item {
-    enum kind : u8 { text, character, except, sequence, choice, repeat, rule, outside };
+    enum kind : u8 { text, character, except, absent, sequence, choice, repeat, rule, outside };
     static constexpr u16 no_limit = 0xffff;
 
     kind what = text;
-    bool nullable = false;  // can match the empty text, and then never fails
+    bool nullable = false;  // can match the empty text; but for absent, it then never fails
     bool quiet = false;     // character: no node; rule: no nodes below its own
     bool run = false;       // character: take all that follow
     bool ahead = false;     // repeat: a round begins with blanks, look at what stands behind them

@@ -128,6 +128,9 @@ private:
             case item::except:
                 for (u32 byte = 0; byte < 0x100; ++byte) first.add(byte);
                 break;
+            case item::absent:
+                nullable = true;
+                break;
             case item::sequence:
                 nullable = true;
                 for (u32 n = 0; nullable && n < i.count; ++n) {

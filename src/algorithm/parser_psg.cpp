@@ -17,7 +17,7 @@ using str::is_digit;
 constexpr u32 last_code = 0x10ffff;
 
 item group(item::kind what, std::vector<item> parts, cst::body& out) {
-    if (parts.size() == 1 && what != item::repeat && what != item::except) return parts[0];
+    if (parts.size() == 1 && (what == item::sequence || what == item::choice)) return parts[0];
     out.lists.push_back(std::move(parts));
     item i;
     i.what = what;
@@ -145,10 +145,11 @@ private:
             case '.':
                 result = one_of({{0, last_code}}, out);
                 return true;
-            case '!': {
+            case '!':
+            case '-': {
                 item inside;
                 if (!unit(inside)) return false;
-                result = group(item::except, {inside}, out);
+                result = group(c == '!' ? item::except : item::absent, {inside}, out);
                 return true;
             }
             case '`':

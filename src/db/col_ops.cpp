@@ -17,14 +17,14 @@ using col = dataset::col;
 bool any(val_info, val_info) {
     return true;
 }
-bool same_stringness(val_info a, val_info b) {
-    return a.is_string() == b.is_string();
-}
 bool both_numeric(val_info a, val_info b) {
     return a.is_numeric() && b.is_numeric();
 }
 bool both_integer(val_info a, val_info b) {
     return a.is_integer() && b.is_integer();
+}
+bool addable(val_info a, val_info b) {
+    return both_numeric(a, b) || (a.is_string() && b.is_string());
 }
 bool both_unsigned(val_info a, val_info b) {
     return a.is_unsigned() && b.is_unsigned();
@@ -37,7 +37,7 @@ bool subtractable(val_info a, val_info b) {
     return !a.is_string() && !b.is_string() && same_temporality(a, b);
 }
 bool comparable(val_info a, val_info b) {
-    return same_stringness(a, b) && same_temporality(a, b);
+    return a.is_string() == b.is_string() && same_temporality(a, b);
 }
 
 val not_equal(const val& a, const val& b) {
@@ -71,7 +71,7 @@ const unary_op unary_ops[] = {
     {"-", is_numeric, val::val_negate},
 };
 const binary_op binary_ops[] = {
-    {"+", same_stringness, val::val_plus},
+    {"+", addable, val::val_plus},
     {"-", subtractable, val::val_minus},
     {"*", both_numeric, val::val_mul},
     {"/", both_numeric, val::val_div},
@@ -121,6 +121,13 @@ bool not_supported(const char* sign) {
     return util::refuse("not support %s operator.\n", sign);
 }
 
+// After read_as.
+bool unreadable(const col& a, val_info type) {
+    const val* text = a.values.begin();
+    while (!text->info().is_string()) ++text;
+    return util::refuse("%.*s is no %s.\n", val::shown_str(*text), type_name_t[type.index()]);
+}
+
 bool is_comparison(col_op op) {
     return op >= col_op::rlt_gt && op <= col_op::rlt_neq;
 }
@@ -140,11 +147,17 @@ bool assign(col& a, const col& b) {
 
 }  // namespace
 
-bool dataset::col::read_texts(val_info type) {
+bool dataset::col::is_read_as(val_info mine, val_info other) {
+    return (mine.is_string() && other.is_temporal()) ||
+           (mine.type == kind_date && other.type == kind_datetime);
+}
+
+bool dataset::col::read_as(val_info other) {
     for (val& v : values) {
-        if (!v.info().is_string()) continue;
-        v = val::val_x2val(v, type);
-        if (v.is_null()) return false;
+        if (!is_read_as(v.info(), other)) continue;
+        val read = val::val_x2val(v, other);
+        if (read.is_null()) return false;
+        v = std::move(read);
     }
     return true;
 }
@@ -168,16 +181,16 @@ bool dataset::col::eval(col_op op, col& a, const col& b, bool each) {
     if (a.rows() >= b.rows() && eval_numbers(op, a, b)) return true;
     const binary_op& table = binary(op);
     const val_info left = a.kind(), right = b.kind();
-    if (is_comparison(op) && left.is_string() && right.is_temporal()) {
+    if (is_comparison(op) && is_read_as(left, right)) {
         col read = a;
-        if (!read.read_texts(right)) return !each && not_supported(table.sign);
+        if (!read.read_as(right)) return !each && unreadable(read, right);
         if (!eval(op, read, b, each)) return false;
         a = std::move(read);
         return true;
     }
-    if (is_comparison(op) && right.is_string() && left.is_temporal()) {
+    if (is_comparison(op) && is_read_as(right, left)) {
         col read = b;
-        if (!read.read_texts(left)) return !each && not_supported(table.sign);
+        if (!read.read_as(left)) return !each && unreadable(read, left);
         return eval(op, a, read, each);
     }
     if (each) {
@@ -209,8 +222,9 @@ bool dataset::recompute(col_op op, u64 column, const col& operand) {
     const auto accepts = op == col_op::subtract ? both_numeric : table.accepts;
     const val_info left = kind(column), right = operand.kind();
     if (left.is_valid() && right.is_valid() && !accepts(left, right))
-        return util::refuse(op == col_op::plus ? "not same string in %s= operator.\n"
-                                               : "not support %s= operator.\n",
+        return util::refuse(op == col_op::plus && left.is_string() != right.is_string()
+                                ? "not same string in %s= operator.\n"
+                                : "not support %s= operator.\n",
                             table.sign);
     for (u64 i = 0; i < rows(); ++i) {
         val& cell = lines[i].values[column];

@@ -108,14 +108,15 @@ struct dataset {
         // it; NULL, of which a column may be full, passes everywhere.
         val_info kind() const;
 
-        // Texts beside dates or times are read as such. False, half done, when one of them can't
-        // be.
-        bool read_texts(val_info type);
+        // Before a comparison with values of another kind, texts beside dates or times are read as
+        // such, and a date beside datetimes is its midnight. read_as is false at a text that can't
+        // be read: it is the first one left.
+        static bool is_read_as(val_info mine, val_info other);
+        bool read_as(val_info other);
 
         // a = op a; a = a op b, where the longer operand gives the number of rows. The kinds of the
         // columns decide: a refused one prints a line. With each those of every row decide, in
-        // silence. False leaves a as it was. Beside a date or time a text is compared as one.
-        // col_op::agn converts b to the type of a.
+        // silence. False leaves a as it was. col_op::agn converts b to the type of a.
         static bool eval(col_op op, col& a, bool each = false);
         static bool eval(col_op op, col& a, const col& b, bool each = false);
 

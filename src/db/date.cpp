@@ -38,26 +38,19 @@ xstring text_of(const T& v) {
 
 }  // namespace
 
-const i32 current_tz = [] {
-    tzset();
-    return static_cast<i32>(-timezone);
-}();
-
 date date::current_date() {
-    const time_t now = ::time(nullptr);
-    tm local;
-    localtime_r(&now, &local);
-    return {static_cast<u16>(local.tm_year + 1900), static_cast<u8>(local.tm_mon + 1),
-            static_cast<u8>(local.tm_mday)};
+    return date_time::now().date;
 }
 
 date_time date_time::now() {
     timespec now;
     clock_gettime(CLOCK_REALTIME, &now);
-    const u64 seconds = static_cast<u64>(now.tv_sec + current_tz);
-    const u32 days = static_cast<u32>(seconds / 86'400);
-    const u64 nanos = seconds % 86'400 * nanos_of_second + static_cast<u64>(now.tv_nsec);
-    return {days2ymd(days_from_0(1970, 1, 1) + days), time_of_nanos(nanos)};
+    tm local;
+    localtime_r(&now.tv_sec, &local);
+    return {{static_cast<u16>(local.tm_year + 1900), static_cast<u8>(local.tm_mon + 1),
+             static_cast<u8>(local.tm_mday)},
+            {static_cast<u8>(local.tm_hour), static_cast<u8>(local.tm_min),
+             static_cast<u8>(local.tm_sec), static_cast<u32>(now.tv_nsec)}};
 }
 
 char* date::write_to(char* out) const {

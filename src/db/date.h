@@ -36,7 +36,7 @@ struct date {
     // Orders as the date does.
     constexpr u32 key() const { return u32{year} << 16 | u32{month} << 8 | day; }
 
-    static date current_date();           // today in local time, daylight saving applied
+    static date current_date();           // today in that of date_time::now
     adt::string::xstring as_str() const;  // 2024-03-01
     char* write_to(char* out) const;      // the same text; returns its end
 };
@@ -70,7 +70,7 @@ struct date_time {
     // Nanoseconds from b to this. They fit for 292 years and wrap beyond.
     i64 operator-(const date_time& b) const;
 
-    static date_time now();  // in local standard time, unlike date::current_date
+    static date_time now();  // in local time, daylight saving applied
 
     adt::string::xstring as_str() const;  // 2024-03-01 12:00:00.25
     char* write_to(char* out) const;      // the same text; returns its end
@@ -118,9 +118,6 @@ constexpr i64 nanos_of(const time& t) {
     return (t.hour * 3600 + t.minute * 60 + t.second) * nanos_of_second + t.nanosecond;
 }
 time time_of_nanos(u64 nanos);
-
-// Seconds that local standard time is ahead of UTC, read when the program starts.
-extern const i32 current_tz;
 
 }  // namespace vor
 

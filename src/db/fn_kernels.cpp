@@ -4,6 +4,10 @@
 
 namespace vor::db::disk {
 
+bool too_many_rows() {
+    return util::refuse("a function makes at most %lu rows.\n", max_generated_rows);
+}
+
 bool wrong_kind(const char* name) {
     return util::refuse("unsupport type in function %s\n", name);
 }

@@ -21,6 +21,8 @@ using fn_args = adt::vector<col>;
 // Most rows that a function makes out of a number or a short text: seq, rand, constants, all_case.
 constexpr u64 max_generated_rows = u64{1} << 24;
 
+bool too_many_rows();  // prints that; false
+
 // Kinds of an argument (col::kind).
 using fn_kind = bool (*)(val_info);
 namespace kind {

@@ -79,7 +79,7 @@ namespace {
 
 template <class F>
 bool generate(col& out, u64 rows, F f) {
-    if (rows > max_generated_rows) return false;
+    if (rows > max_generated_rows) return too_many_rows();
     out.resize(rows);
     for (u64 i = 0; i < rows; ++i) {
         out.ids[i] = dataset::no_row;

@@ -189,7 +189,7 @@ bool col::eval_fn_all_case(col& out, const fn_args& args) {
     adt::vector<u64> letters;
     for (u64 i = 0; i < t.length; ++i)
         if (algorithm::str::is_alphet(t.data[i])) letters.push_back(i);
-    if (letters.size >= 64 || u64{1} << letters.size > max_generated_rows) return false;
+    if (letters.size >= 64 || u64{1} << letters.size > max_generated_rows) return too_many_rows();
 
     out.resize(u64{1} << letters.size);
     for (u64 i = 0; i < out.rows(); ++i) {

@@ -5,9 +5,9 @@ namespace vor::db::disk {
 join_keys::join_keys(const dataset& set, u64 column, val_info partners) {
     cells.reserve_raw(set.rows());
     for (const dataset::row& line : set.lines) cells.push_back(&line.values[column]);
-    if (!partners.is_temporal() || !set.kind(column).is_string()) return;
+    if (!dataset::col::is_read_as(set.kind(column), partners)) return;
     for (const val* cell : cells) read.add(dataset::no_row, *cell);
-    readable = read.read_texts(partners);
+    readable = read.read_as(partners);
     for (u64 i = 0; i < cells.size; ++i) cells[i] = &read.values[i];
 }
 

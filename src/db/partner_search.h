@@ -14,7 +14,7 @@ struct join_keys {
     join_keys(const dataset& set, u64 column, val_info partners);
 
     adt::vector<const val*> cells;
-    dataset::col read;  // texts that stand beside dates or times
+    dataset::col read;  // where dataset::col::is_read_as
     bool readable = true;
 };
 

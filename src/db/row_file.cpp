@@ -64,9 +64,16 @@ bool row_file::close() {
     if (file != &own) return flush();
     if (!flush() || !own.finish())
         return errno == EEXIST ? refuse_existing() : util::report_errno(path);
+    if (cut_names)
+        std::printf(
+            "note: a column's name holds the separator or a line feed: nothing reads it back\n");
     if (cut_texts)
         std::printf("note: a text holds the separator or a line feed: only csvs reads it back\n");
     return true;
+}
+
+bool row_file::is_cut(const xstring_view& text) const {
+    return find_first(text, argument) >= 0 || find_first(text, "\n") >= 0;
 }
 
 void row_file::write_header(const dataset& rows) {
@@ -82,6 +89,7 @@ void row_file::write_header(const dataset& rows) {
     for (u64 i = 0; i < rows.cols(); ++i) {
         if (i) buffer.append(argument);
         buffer.append(rows.names[i]);
+        cut_names = cut_names || is_cut(rows.names[i]);
     }
     buffer.append("\n");
 }
@@ -107,7 +115,7 @@ void row_file::write_cells(const dataset::row& line) {
             buffer.append(hex_from_raw(text.data, static_cast<u32>(text.length), ""));
         } else {
             buffer.append(text);
-            cut_texts = cut_texts || find_first(text, argument) >= 0 || find_first(text, "\n") >= 0;
+            cut_texts = cut_texts || is_cut(text);
         }
     }
     if (buffer.length == start) buffer.append(argument);  // a blank line is no row
@@ -127,7 +135,8 @@ namespace {
 bool export_rows(const dataset& rows, row_format format, const xstring& argument,
                  const xstring& head, const xstring& path, bool overwrite, bool append) {
     row_file file(format, argument);
-    if (rows.cols() == 0 || !file.open(path, overwrite, append)) return false;
+    if (rows.cols() == 0) return util::refuse("there is no column to write.\n");
+    if (!file.open(path, overwrite, append)) return false;
     (void)(file.write(head) && file.write(rows));
     return file.close();
 }

@@ -37,6 +37,8 @@ private:
     void write_header(const dataset& rows);
     void write_literals(const dataset::row& line);
     void write_cells(const dataset::row& line);
+    // Whether reading the file would cut the text in two.
+    bool is_cut(const xstring_view& text) const;
     bool flush();
     bool refuse_existing() const;
 
@@ -46,9 +48,10 @@ private:
     util::new_file own;
     util::new_file* file = nullptr;
     bool has_header = false;
-    bool cut_texts = false;  // reading the file would cut a text in two
-    xstring between;         // stands in front of the next row
-    xstring buffer;          // not yet in the file
+    bool cut_names = false;
+    bool cut_texts = false;
+    xstring between;  // stands in front of the next row
+    xstring buffer;   // not yet in the file
 };
 
 }  // namespace vor::db::disk

@@ -7,7 +7,7 @@
 #include <cstring>
 #include <tuple>
 
-#include "adt/xstring.h"
+#include "algorithm/code_point.h"
 
 namespace vor::util {
 
@@ -47,12 +47,15 @@ namespace message {
 
 inline thread_local constinit u64 count = 0;
 
+// Names and literals of a statement can be megabytes long.
+constexpr u64 longest_text = 1000;
+
 // What printf gets for an argument: a text for "%.*s", everything else as it is.
 inline std::tuple<int, const char*> part(const adt::string::xstring_view& text) {
-    return {static_cast<int>(text.length), text.data};
+    return {static_cast<int>(algorithm::beginning(text, longest_text).length), text.data};
 }
 inline std::tuple<int, const char*> part(const adt::string::xstring& text) {
-    return {static_cast<int>(text.length), text.data};
+    return part(adt::string::xstring_view(text));
 }
 inline std::tuple<const char*> part(const char* text) {
     return {text};

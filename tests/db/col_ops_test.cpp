@@ -91,7 +91,7 @@ TEST(col_ops, two_operands) {
         {col_op::rlt_lt, column({str("2024-02-29")}), column({some_day, some_day}),
          "u08:1@1 u08:1@0"},
         {col_op::rlt_eqt, column({some_day}), column({str("2024-03-01"), str("1.3.24")}), nullptr,
-         "not support == operator.\n"},
+         "\"1.3.24\" is no date.\n"},
         {col_op::rlt_neq, column({val(), val(1)}), column({val(1)}), "u08:1@1 u08:0@2"},
         {col_op::lgc_or, column({val(1.5)}), ten, nullptr, "not support || operator.\n"},
         {col_op::plus, dataset::col(), ten, nullptr},

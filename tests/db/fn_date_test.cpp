@@ -134,14 +134,25 @@ TEST(fn_date, clock) {
     ASSERT_TRUE(dataset::col::eval_fn_now(after, no_args));
     EXPECT_FALSE(now.values[0] < before.values[0]);
 
-    // now and the C library agree on the time, in standard time.
-    const std::time_t seconds = std::time(nullptr) + vor::current_tz;
-    std::tm utc;
-    gmtime_r(&seconds, &utc);
-    const vor::date_time expected{{u16(utc.tm_year + 1900), u8(utc.tm_mon + 1), u8(utc.tm_mday)},
-                                  {u8(utc.tm_hour), u8(utc.tm_min), u8(utc.tm_sec), 0}};
-    EXPECT_LT(std::abs(vor::date_time(after.values[0]) - expected), 5 * vor::nanos_of_second);
-
     check({"date", {one(val(1))}, nullptr});
     check({"now", {one(val(1))}, nullptr});
+}
+
+// Of a place whose clocks are two hours ahead all year, which it calls daylight saving.
+TEST(fn_date, clock_in_summer_time) {
+    const char* const before = getenv("TZ");
+    const std::string place = before ? before : "";
+    setenv("TZ", "WIN0SUM-2,0/0,J365/25", 1);
+    tzset();
+    const vor::date_time now = vor::date_time::now();
+    const std::time_t seconds = std::time(nullptr) + 2 * 3600;
+    before ? setenv("TZ", place.c_str(), 1) : unsetenv("TZ");
+    tzset();
+
+    std::tm there;
+    gmtime_r(&seconds, &there);
+    const vor::date_time expected{
+        {u16(there.tm_year + 1900), u8(there.tm_mon + 1), u8(there.tm_mday)},
+        {u8(there.tm_hour), u8(there.tm_min), u8(there.tm_sec), 0}};
+    EXPECT_LT(std::abs(now - expected), 5 * vor::nanos_of_second);
 }

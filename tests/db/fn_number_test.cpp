@@ -56,18 +56,19 @@ TEST(fn_number, conversions) {
 }
 
 TEST(fn_number, columns_from_a_count) {
+    const char* const too_many = "a function makes at most 16777216 rows.\n";
     const fn_case cases[] = {
         {"seq", {column({val(3u)})}, "u64:0 u64:1 u64:2"},
         {"seq", {column({val(0u)})}, ""},
         {"seq", {column({val(3)})}, nullptr, "unsupport type in function seq\n"},
         {"seq", {column({val(), val(3u)})}, nullptr, "unsupport type in function seq\n"},
-        {"seq", {column({val(~u64{0})})}, nullptr},
+        {"seq", {column({val(~u64{0})})}, nullptr, too_many},
         {"rand", {column({val(3)})}, nullptr, "unsupport type in function seq\n"},
-        {"rand", {column({val(u64{1} << 40)})}, nullptr},
+        {"rand", {column({val(u64{1} << 40)})}, nullptr, too_many},
         {"constants",
          {column({str("x"), str("y")}), column({val(3u)})},
          "string256:x string256:x string256:x"},
-        {"constants", {column({val(1)}), column({val(~u32{0})})}, nullptr},
+        {"constants", {column({val(1)}), column({val(~u32{0})})}, nullptr, too_many},
     };
     for (const fn_case& c : cases) check(c);
 

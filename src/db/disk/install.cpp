@@ -12,7 +12,7 @@ namespace vor::db::disk {
 // From the armed record on the new contents win: whatever ends this half-way, the next opening puts
 // the rest in place.
 bool tab::install(adt::vector<content>& contents, u64 last_id) {
-    if (!is_open() || !settle()) return false;
+    if (!can_be_used() || !settle()) return false;
     catalogue::change change(*meta, catalogue::op::install, {});
     if (!change) return false;
     for (const content& c : contents) c.built->keep();

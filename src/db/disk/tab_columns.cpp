@@ -60,8 +60,10 @@ bool tab::is_free(const xstring& column) const {
 // Rows that are not committed yet would be in the new column's files before they are in the
 // others'.
 bool tab::can_add(const xstring& column, val_info type) const {
-    if (!usable_column_name(column) || type.index() == no_column_type)
+    if (!usable_column_name(column))
         return util::refuse("a field can't be named '%.*s'.\n", column);
+    if (type.index() == no_column_type)
+        return util::refuse("the field named %.*s has no type.\n", column);
     return can_be_used() && !is_exists_field(column) && is_free(column) &&
            commit_unit::settle(owner) && (!registered || owner.journal().sync());
 }

@@ -35,7 +35,8 @@ bool tab::save_as_sql(util::new_file& to, const xstring& table_name) const {
 }
 
 bool tab::write_script(row_file& file, const xstring& table_name) const {
-    if (!is_open() || columns.count == 0) return false;
+    if (!can_be_used()) return false;
+    if (columns.count == 0) return util::refuse("the table %.*s has no column.\n", tab_name);
     xstring head = "create table " + normal_name(table_name) + " (";
     for (auto at = columns.begin(); at; at = columns.next(at)) {
         const tab_fd& column = *at->value.second;

@@ -19,10 +19,13 @@ namespace {
 bool refuse_value(const tab& table, tab_fd& column, const val& v) {
     if (column.files().rows->has_failed()) return false;
     val room;
-    return as_column(v, column.vi, room)
-               ? util::refuse("the field named %.*s of %.*s has %.*s already.\n", column.name(),
-                              table.name(), val::shown_str(v))
-               : tab_fd::refuse(column.name(), column.vi, v);
+    id_list having;
+    const val* cell = as_column(v, column.vi, room);
+    // A direct-mapped column doesn't take all values of its type.
+    if (!cell || !column.select(op_type::eq, *cell, {}, having))
+        return tab_fd::refuse(column.name(), column.vi, v);
+    return util::refuse("the field named %.*s of %.*s has %.*s already.\n", column.name(),
+                        table.name(), val::shown_str(v));
 }
 
 // The same for the first value of many that doesn't fit.
@@ -40,7 +43,7 @@ bool refuse_one(const tab& table, tab_fd& column, const dataset::col& values, co
 bool tab::resolve(const name_list& names, row_target& out) const {
     out.resize(0);
     row_target found;
-    if (!is_open() || !columns_at(names, found)) return false;
+    if (!can_be_used() || !columns_at(names, found)) return false;
     for (tab_fd*& column : found) {
         if (std::find(found.begin(), &column, column) != &column)
             return util::refuse("the field named %.*s is there twice.\n", column->name());
@@ -78,7 +81,7 @@ bool tab::insert_into(const name_list& names, const adt::vector<val>& values) {
 }
 
 u64 tab::del(const id_list& picked) {
-    if (!is_open()) return 0;
+    if (!can_be_used()) return 0;
     id_list ids = picked;
     std::sort(ids.begin(), ids.end());
     commit_unit unit(owner);
@@ -101,7 +104,7 @@ bool tab::update(const name_list& names, const adt::vector<dataset::col>& values
                  const id_list& ids) {
     if (ids.size == 0) return true;
     row_target to;
-    if (!is_open() || names.size != values.size || !columns_at(names, to)) return false;
+    if (!can_be_used() || names.size != values.size || !columns_at(names, to)) return false;
     commit_unit unit(owner);
     unit.join(to);
     row_order rows;

@@ -127,7 +127,7 @@ bool eval_agn_expr(const node& assignment, const row_source& rows, const xstring
         return true;
     }
     out.ids = *rows.ids;
-    if (!rows.table->is_exists_field(column))
+    if (!rows.table->is_exists_field(column) || column == disk::row_id_name)
         return util::refuse("not exists field named %.*s\n", column);
     return rows.table->select_from_id(column, *rows.ids, out.values) && col::eval(op, out, operand);
 }

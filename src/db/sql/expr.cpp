@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <string>
 
+#include "algorithm/code_point.h"
 #include "db/fn.h"
 #include "db/sql/literals.h"
 #include "util/refuse.h"
@@ -164,6 +165,7 @@ bool eval_field(const node& field, const row_source& rows, col& out) {
         return true;
     }
     if (!rows.table || !rows.table->is_exists_field(name)) return unknown_field(name);
+    if (rows.constant) return util::refuse("the field named %.*s is no constant.\n", name);
     if (rows.ids->size == 0) return true;
     if (!rows.table->select_from_id(name, *rows.ids, out.values) && !(name == disk::row_id_name))
         return false;
@@ -179,12 +181,22 @@ bool eval_row_fn(const xstring_view& name, const row_source& rows, col& out) {
         out.add(dataset::no_row, val(rows.table->now_id()));
         return true;
     }
+    if (rows.constant) return util::refuse("%.*s() is no constant.\n", name);
     out.resize(rows.rows());
     for (u64 i = 0; i < rows.rows(); ++i) {
         const u64 id = rows.set ? rows.set->row_at(rows.from + i).id : (*rows.ids)[i];
         out.ids[i] = name == "id" ? id : i;
         out.values[i] = val(out.ids[i]);
     }
+    return true;
+}
+
+// Whether it is the same for every row.
+bool is_constant(const node& part, const row_source& rows) {
+    if (part.type == r_field) return find_in(rows.scope, fot_name(part)) != nullptr;
+    if (part.type == r_fn_name && (part.text() == "id" || part.text() == "row_id")) return false;
+    for (const node& inner : children(part))
+        if (!is_constant(inner, rows)) return false;
     return true;
 }
 
@@ -240,6 +252,12 @@ bool eval_fn(const node& call, const row_source& rows, col& out) {
         }
     }
     if (!fn) return eval_row_fn(name, rows, out);
+    const bool has_rows = rows.set || (rows.table && !rows.constant);
+    if (name == "count" && has_rows && arguments.size == 1 && arguments[0].rows() == 1 &&
+        is_constant(*child(call, r_arg_lst), rows)) {
+        out.add(dataset::no_row, val(rows.rows()));
+        return true;
+    }
     if (empty && rows.rows() == 0 && !(name == "count")) return true;
     const u64 said = util::lines_said();
     if (fn(out, arguments)) return true;
@@ -250,7 +268,9 @@ bool eval_fn(const node& call, const row_source& rows, col& out) {
 // NULL when the literal says more than a value can hold.
 val eval_literal(const node& constant) {
     val value = eval_constant(constant);
-    if (value.is_null()) util::refuse("too large: %.*s\n", constant.text());
+    if (!value.is_null()) return value;
+    const xstring_view text = constant.text(), shown = algorithm::beginning(text, 40);
+    util::refuse(shown.length < text.length ? "too large: %.*s...\n" : "too large: %.*s\n", shown);
     return value;
 }
 
@@ -292,7 +312,7 @@ bool eval_expr(const node& expr, const row_source& rows, col& out) {
 }
 
 const node* column_in(const node& part, const row_source& rows) {
-    if (rows.scope) return nullptr;
+    if (rows.scope || rows.constant) return nullptr;
     const node* name = only(part, r_field_name);
     if (!name) return nullptr;
     const bool known = rows.set ? column_of(*rows.set, *name) != dataset::npos
@@ -300,10 +320,10 @@ const node* column_in(const node& part, const row_source& rows) {
     return known ? name : nullptr;
 }
 
-bool calls_function(const node& part) {
-    if (part.type == r_fn_expr) return true;
+bool calls_function(const node& part, const char* name) {
+    if (part.type == r_fn_name) return !name || part.text() == name;
     for (const node& inner : children(part))
-        if (calls_function(inner)) return true;
+        if (calls_function(inner, name)) return true;
     return false;
 }
 
@@ -321,7 +341,7 @@ bool eval_constant_expr(const node& constant_expr, const disk::tab* table, const
 
     static const disk::id_list no_ids;
     col values;
-    const row_source rows{.table = table, .ids = &no_ids, .scope = scope};
+    const row_source rows{.table = table, .ids = &no_ids, .constant = true, .scope = scope};
     if (!eval(*constant_expr.first(), rows, values)) return false;
     out = values.val_at(0);
     return true;

@@ -1,8 +1,8 @@
 // Expressions. One is evaluated for many rows at once, into a column of values: one for each row,
 // or a single one where it is the same for all (constants, totals).
 //
-// Where there are no rows, an expression has no values, except for what is computed from constants
-// alone and for count, which is 0.
+// Where there are no rows, an expression has no values, except for what is computed without a
+// column and for count, which is 0.
 
 #pragma once
 
@@ -31,6 +31,7 @@ struct row_source {
     // Rows of a table, or none ...
     const disk::tab* table = nullptr;
     const disk::id_list* ids = nullptr;
+    bool constant = false;  // names the table only: what its rows have is refused
     // ... or a run of rows of a result set.
     const dataset* set = nullptr;
     u64 from = 0;
@@ -48,7 +49,8 @@ struct row_source {
 // stands for nothing, or operands that don't go together; a line says so.
 bool eval_expr(const node& expr, const row_source& rows, dataset::col& out);
 
-bool calls_function(const node& part);
+// Any function, or the one of that name.
+bool calls_function(const node& part, const char* name = nullptr);
 
 // The name of a column of these rows, when an expression or a list of them is nothing but that;
 // else null.

@@ -35,7 +35,7 @@ esc_hex = 'x', <hex_digit>;
 hex_digit = digit | 'a'~'f' | 'A'~'F';
 esc_uni = 'u', 4{hex_digit}4 | 'U', 8{hex_digit}8;
 digit = '0'~'9';
-bool = 'true' | 'false';
+bool = ('true' | 'false'), -bare_char;
 expr = lgc_or_expr, [igs, 'as', igs, field_name];
 pri_expr = (fn_expr | constant | field | '(', igs, expr, igs, ')');
 unary_expr = unary_op, igs, unary_expr | pri_expr;
@@ -114,17 +114,19 @@ field_or_table_string = '[', {f_char | '\', esc_char}, ']';
 w_range_expr = 'first', igs, [uint_dec] | 'last', igs, [uint_dec] | 'nth', igs, uint_dec |
     'range', igs, uint_dec, igs, uint_dec;
 w_miax_expr = ('max' | 'min'), igs, [uint_dec];
-w_btw_expr = ('(', igs, (select | constant_expr, {igs, ',', igs, constant_expr}), igs, ')', igs,
-              ('any' | 'all') | constant_expr), igs,
+w_btw_expr = ('(', igs, (-longer_word, select | constant_expr, {igs, ',', igs, constant_expr}), igs,
+              ')', igs, ('any' | 'all') | constant_expr), igs,
     ((('<=' | '<'), igs, field_name, igs, ('<=' | '<')) |
      (('>=' | '>'), igs, field_name, igs, ('>=' | '>'))), igs,
-    (('any' | 'all'), igs, '(', igs, (select | constant_expr, {igs, ',', igs, constant_expr}),
-     igs, ')' | constant_expr);
+    (('any' | 'all'), igs, '(', igs,
+     (-longer_word, select | constant_expr, {igs, ',', igs, constant_expr}), igs, ')' |
+     constant_expr);
 w_rel_expr = ('>=' | '<=' | '>' | '<' | '==' | '!='), igs,
-    (('any' | 'all'), igs, '(', igs, (select | constant_expr, {igs, ',', igs, constant_expr}),
-     igs, ')' | constant_expr);
+    (('any' | 'all'), igs, '(', igs,
+     (-longer_word, select | constant_expr, {igs, ',', igs, constant_expr}), igs, ')' |
+     constant_expr);
 w_in_expr = ['not', igs], 'in', igs, '(', igs,
-    (select | constant_expr, {igs, ',', igs, constant_expr}), igs, ')';
+    (-longer_word, select | constant_expr, {igs, ',', igs, constant_expr}), igs, ')';
 rows_of = 'rows_of', igs, table_name;
 cols_of = 'cols_of', igs, table_name;
 save = 'save', igs, table_name, igs, ['as', igs, 'sql', igs], 'path', igs, ['+'], '=', igs,
@@ -137,7 +139,7 @@ f_char = 0x00~0x09 | 0x0b~0x5a | 0x5e~0x10ffff;
 order = 'order', igs, 'by', igs, field_name, {igs, ',', igs, field_name}, igs,
     ('asc' | 'desc' | 'rand');
 filter = (line_inter_expr | line_adj_expr | line_inner_expr | line_range_expr | exists_expr);
-line_inter_expr = 'all_each', igs, 'on', igs, ('distinct' | expr);
+line_inter_expr = 'all_each', igs, 'on', igs, ('distinct', -bare_char | expr);
 line_adj_expr = 'adj', igs, 'on', igs, expr;
 line_inner_expr = 'inner', igs, 'on', igs, expr;
 line_range_expr = 'first', igs, [uint_dec] | 'last', igs, [uint_dec] | 'nth', igs, uint_dec |
@@ -145,7 +147,7 @@ line_range_expr = 'first', igs, [uint_dec] | 'last', igs, [uint_dec] | 'nth', ig
 exists_expr = ['not', igs], 'exists', igs, '(', igs, select, igs, ')';
 group = 'group', igs, expr, igs, 'by', igs, field_name, {igs, ',', igs, field_name};
 recompute = 'recompute', igs, agn_expr, {igs, ',', igs, agn_expr};
-project = 'project', [igs, 'except'], igs, field_name, {igs, ',', igs, field_name};
+project = 'project', [igs, 'except', -bare_char], igs, field_name, {igs, ',', igs, field_name};
 rename = 'rename', igs, field_name, igs, field_name;
 agn_expr = field_name, igs, [`%&*+-/^|` | '>>' | '<<'], '=', igs, expr;
 truncate = 'truncate', igs, 'table', igs, table_name;
@@ -162,6 +164,7 @@ restore = 'restore', igs, ['from', igs, 'sql', igs], 'path', igs, '=', igs, stri
 esc_2hex = 'x', hex_digit, hex_digit;
 load_csv = 'load', igs, table_name, igs, 'from', igs, ['big_'], ('csvs' | 'csv'), igs,
     ['split', igs, 'by', igs, string], igs, 'path', igs, '=', igs, string;
+longer_word = 'select', bare_char;
 )psg";
 
 constexpr u16 index_of(rule r) {

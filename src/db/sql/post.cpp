@@ -41,13 +41,9 @@ bool eval_order(const node& order, dataset& set, u64 count) {
 }
 
 bool eval_project(const node& project, dataset& set) {
-    const bool except = has_literal(project, "except");
-    const char* const name = child(project, r_field_name)->start;
-    if (except && name[-1] == 't' && *name != '[')  // "exceptions" must not leave out "ions"
-        return util::refuse("except stands before a blank, a name that begins so in [ ].\n");
     adt::vector<u64> columns;
     if (!columns_of(set, project, columns)) return false;
-    set.project(columns, except);
+    set.project(columns, has_literal(project, "except"));
     return true;
 }
 

@@ -85,7 +85,8 @@ bool select_exprs(const node& exprs, const row_source& rows, const top_rows& top
     disk::name_list names;
     if (are_columns(exprs, rows, names)) return rows.table->select_from_id(names, *rows.ids, out);
 
-    // A constant is there without any row; a condition that found none must not get one from it.
+    // What needs no column is there without any row; a condition that found none must not get one
+    // from it.
     const bool none_found = rows.table && rows.rows() == 0;
     adt::vector<col> columns;
     columns.reserve_exact(out.cols());
@@ -101,7 +102,7 @@ bool select_exprs(const node& exprs, const row_source& rows, const top_rows& top
             // Of the table's other columns nobody needs more than the rows that are shown.
             if (late != (keys.size && !is_key && stored_column(part, rows))) continue;
             if (!eval_expr(part, from, column)) return false;
-            if (none_found && !calls_function(part)) column.resize(0);
+            if (none_found && !calls_function(part, "count")) column.resize(0);
         }
         return true;
     };

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "algorithm/code_point.h"
 #include "algorithm/str.h"
 #include "db/sql/rules.h"
 
@@ -62,9 +63,7 @@ xstring_view standing_at(const char* at, const char* end) {
     const bool word = at != end && is_word(*at);
     const char* to =
         std::find_if(at, end, [=](char c) { return u8(c) <= ' ' || is_word(c) != word; });
-    u64 length = std::min(u64(to - at), longest_quote);
-    while (length < u64(to - at) && length && (u8(at[length]) & 0xC0) == 0x80) --length;
-    return {at, length};
+    return algorithm::beginning({at, u64(to - at)}, longest_quote);
 }
 
 // What people write who come from elsewhere, and what stands in its place here.

@@ -29,7 +29,9 @@ void wanted_keys::each(const tab& table, const xstring& name, auto use) const {
         const val& key = set.row_at(i).values[column];
         if (key.is_null() || known.find_or_add(&key, i) != disk::key_table::none) continue;
         const val held = val::val_x2val(key, type);
-        if (held.is_null() || adt::order<val>::cmp(held, key) != 0) continue;  // 300 is no u08
+        // A date is the midnight of a datetime, and 300 is no u08.
+        const val back = type.is_temporal() ? val::val_x2val(held, key.info()) : held;
+        if (held.is_null() || adt::order<val>::cmp(back, key) != 0) continue;
         id_list found;
         if (table.find_id(name, disk::op_type::eq, held, {}, found)) use(found);
     }

@@ -31,7 +31,7 @@ TEST(direct_mapped_index, serves_all_statements) {
         EXPECT_EQ(e.run("insert into t (k, s) values (16, \"e\"), (12, \"f\")"),
                   "refused \"the field named k of t has 12 already.\"");
         EXPECT_EQ(e.run("insert into t (k, s) values (9, \"e\")"),
-                  "refused \"the field named k of t has 9 already.\"");
+                  "refused \"the field named k of type u32 can't take 9\"");
         EXPECT_EQ(e.run("update t set k = 11 where k == 10"), "ok");
         EXPECT_EQ(e.run("delete from t where k > 15"), "ok");
     });

@@ -67,7 +67,7 @@ TEST(sql_grammar, statements) {
         {"select 0X1F", 8, 8},
         {"select .5", nothing, 7},
         // names and functions
-        {"select trueval from t", 11, 11},
+        {"select trueval from t", whole, 22},
         {"select [trueval], [a\\x5db] from [my table]", whole, 0},
         {"select log10(x), max (x), maxval, e, pix from t", whole, 0},
         {"select MAX(x)", 10, 10},
