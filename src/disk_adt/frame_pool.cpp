@@ -41,13 +41,15 @@ u64 area_len() {
     return std::min<u64>(usual, most_area);
 }
 
-void reserve_area() {
+bool reserve_area() {
+    if (area) return true;
     void* at = mmap(nullptr, area_len() + huge_page, PROT_READ | PROT_WRITE,
                     MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-    if (at == MAP_FAILED) throw std::bad_alloc();
+    if (at == MAP_FAILED) return false;
     area = static_cast<u8*>(at) + -reinterpret_cast<u64>(at) % huge_page;
     area_left = area_len();
     madvise(area, area_left, MADV_HUGEPAGE);
+    return true;
 }
 
 // A quarter of the area is left to what statements need between two looks at the limit.
@@ -60,9 +62,14 @@ u64 usual_limit() {
 std::atomic<u64> frame_pool::in_use{0};
 std::atomic<u64> frame_pool::limit{0};
 
+bool frame_pool::reserve() {
+    const std::lock_guard hold(lock);
+    return reserve_area();
+}
+
 u8* frame_pool::take() {
     const std::lock_guard hold(lock);
-    if (!area) reserve_area();
+    if (!reserve_area()) throw std::bad_alloc();
     if (!limit.load(std::memory_order_relaxed)) limit = usual_limit();
     u8* frame;
     if (idle) {

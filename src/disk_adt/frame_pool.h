@@ -16,6 +16,9 @@ class frame_pool {
 public:
     static inline util::threshold frame_len{"bytes of a frame", 8192, 2048};
 
+    // Takes the room for all frames now, before others take it. False: there isn't enough.
+    [[nodiscard]] static bool reserve();
+
     // A frame with any content. Out of memory is the standard exception.
     static u8* take();
     static void give(u8* frame);

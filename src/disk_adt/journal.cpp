@@ -116,13 +116,21 @@ bool journal::commit(node_store* const* group, u64 count) {
     bool ok = !distrusted || report(path, "a file could not be synced, open the database anew");
     for (u64 i = 0; i < count; ++i) ok = ok && !group[i]->has_failed();
     ok = ok && write_unit(group, count);
-    for (u64 i = 0; i < count; ++i) ok ? group[i]->settle() : group[i]->drop();
+    for (u64 i = 0; ok && i < count; ++i) group[i]->settle();
+    if (!ok) take_back(group, count);
     return ok;
 }
 
 void journal::drop(node_store* const* group, u64 count) {
     const std::lock_guard hold(lock);
-    for (u64 i = 0; i < count; ++i) group[i]->drop();
+    take_back(group, count);
+}
+
+void journal::take_back(node_store* const* group, u64 count) {
+    for (u64 i = 0; i < count; ++i) {
+        group[i]->drop();
+        if (frame_pool::is_full()) group[i]->trim();
+    }
 }
 
 u64 journal::gathered(node_store* const* group, u64 count) {
@@ -150,6 +158,7 @@ bool journal::write_unit(node_store* const* group, u64 count) {
     u32 next = named;
     for (rec_store* s : changed) {
         if (!write_section(unit, *s, s->number ? s->number : ++next)) return false;
+        if (frame_pool::is_full()) s->trim();  // a table can have a thousand of them
     }
     if (!unit.finish()) {
         (void)file.resize(end);  // room for others on a full disk
@@ -222,6 +231,7 @@ struct journal::target {
 bool journal::open(const xstring& file_path) {
     if (!close()) return false;
     path = file_path;
+    if (!frame_pool::reserve()) return report(path, "too little memory");
     dir_len = path.length;
     while (dir_len && path.data[dir_len - 1] != '/') --dir_len;
     if (!file.open(path, rec_file::mode::create)) return report_errno(path);

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <malloc.h>
+#include <pthread.h>
 #include <sys/mman.h>
 #include <sys/resource.h>
 #include <unistd.h>
@@ -100,13 +101,24 @@ static void keep_freed_memory(u64 threads) {
     std::free(space);
 }
 
+// Of each thread to come. It counts whole, though next to nothing of it is used: the deepest
+// statements that can be parsed take half.
+constexpr u64 stack = 2ul << 20;
+
+static void take_small_stacks() {
+    pthread_attr_t usual;
+    if (pthread_attr_init(&usual) != 0) return;
+    if (pthread_attr_setstacksize(&usual, stack) == 0) pthread_setattr_default_np(&usual);
+    pthread_attr_destroy(&usual);
+}
+
 void manage_memory(u32 workers) {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
     return;  // they have their own heap, and data far larger than the program's
 #endif
     const u64 cores = std::thread::hardware_concurrency();
     keep_freed_memory(std::clamp<u64>(workers, 1, std::max<u64>(cores, 1)));
-    constexpr u64 stack = 8ul << 20;  // counts whole, though next to nothing of it is used
+    take_small_stacks();
     rlimit data;
     if (getrlimit(RLIMIT_DATA, &data) != 0) return;
     data.rlim_cur = std::min<u64>(usable_memory() + workers * stack, data.rlim_max);

@@ -10,8 +10,8 @@
 
 namespace vor::util {
 
-// A stack counts whole, 8 MiB as a rule, and the system's library keeps it for the next thread:
-// statements would lack what several of them take from little memory.
+// A stack counts whole, and the system's library keeps it for the next thread: statements would
+// lack what several of them take from little memory.
 constexpr u64 memory_for_a_thread = 64ul << 20;
 
 void side_by_side(u64 count, u64 threads, const std::function<void(u64)>& work) {

@@ -134,6 +134,14 @@ class ClientsTest(ServerTest):
             self.assertEqual([client.reply() for client in greedy], [FAILED] * len(greedy))
         self.assertGreater(len(small.run('select * from t')), 100000 * 16)
 
+    def test_first_load_with_little_memory(self):
+        """Threads that wait take none of what the first tables need."""
+        many_rows(self.dir / 't.csv')
+        self.start(preexec_fn=small_machine(320, 320 << 20))
+        client = self.client()
+        self.assertEqual(client.run('create table t (id u32(), name string64(true))'), DONE)
+        self.assertEqual(client.run('load t from csv path = "t.csv"'), DONE)
+
     def test_silent_connections(self):
         """As many as there are descriptors keep nobody out, and leave some to the tables."""
         few = 200

@@ -42,12 +42,12 @@ def login(user='bob', password='pw', more=b''):
     return text(text(user) + text(password) + more)
 
 
-def small_machine(mebibytes):
+def small_machine(mebibytes, limit=resource.RLIM_INFINITY):
     """A program's preexec_fn that leaves it so little memory. The sanitizers need far more."""
     if b'__asan_init' in (PROGRAMS / 'qel_sql_s').read_bytes():
         raise unittest.SkipTest('sanitized')
     most = mebibytes << 20
-    return lambda: resource.setrlimit(resource.RLIMIT_DATA, (most, resource.RLIM_INFINITY))
+    return lambda: resource.setrlimit(resource.RLIMIT_DATA, (most, limit))
 
 
 def many_rows(path):
