@@ -1,11 +1,11 @@
 #include "disk_adt/node_store.h"
 
-#include <assert.h>
 #include <stdio.h>
 #include <string.h>
 
 #include <algorithm>
 
+#include "util/refuse.h"
 #include "util/settings.h"
 
 namespace vor::disk_adt {
@@ -22,6 +22,10 @@ node_store::node_store(journal& log, const xstring& data_path, const xstring& fr
 
 std::unique_ptr<node_store> node_store::open_store(journal& log, const xstring& data_path,
                                                    const xstring& free_path, u64 rec_len) {
+    if (rec_len < slot_len || rec_len > rec_store::max_rec_len) {
+        util::refuse("%.*s: records of %lu bytes can't be stored.\n", data_path, rec_len);
+        return nullptr;
+    }
     std::unique_ptr<node_store> store(new node_store(log, data_path, free_path, rec_len));
     if (!store->reopen()) return nullptr;
     return store;
@@ -110,7 +114,7 @@ void node_store::begin() {
 }
 
 bool node_store::cancel_log() {
-    assert(depth);
+    if (!depth) return true;
     if (depth > 1) {
         --depth;
         return !has_failed();
@@ -132,14 +136,8 @@ void node_store::drop() {
     depth = 0;
 }
 
-static thread_local u64 damage_count = 0;
-
-u64 node_store::damage_met() {
-    return damage_count + rec_store::unread;
-}
-
 void node_store::report_damage() {
-    ++damage_count;
+    ++rec_store::damage_met;
     if (!is_damaged) printf("%s: damaged.\n", data_path().data);
     is_damaged = true;
     fail();
@@ -153,14 +151,21 @@ i64 node_store::free_at(u64 k) {
     return pos;
 }
 
-i64 node_store::alloc(const void* record) {
-    while (free_count()) {
-        const i64 pos = take_free();
-        if (!records.holds(static_cast<u64>(pos))) continue;  // a damaged stack
-        memcpy(edit(pos), record, rec_len());
-        return pos;
+// What a damaged stack has in place of positions goes.
+i64 node_store::next_free() {
+    for (; free_count(); (void)take_free()) {
+        const i64 pos = free_at(free_count() - 1);
+        if (records.holds(static_cast<u64>(pos))) return pos;
     }
-    return append(record);
+    return -1;
+}
+
+i64 node_store::alloc(const void* record) {
+    const i64 pos = next_free();
+    if (pos == -1) return append(record);
+    slots_left.set_head(free_count() - 1);
+    memcpy(edit(pos), record, rec_len());
+    return pos;
 }
 
 i64 node_store::take_free() {

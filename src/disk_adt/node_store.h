@@ -36,7 +36,7 @@ public:
     // Creates what is missing, after undoing what an earlier process left half done. A missing
     // record file means a new tree: an old free-slot file is emptied. Null: it can't be opened, the
     // message was printed. The files lie in the journal's directory or below; the journal outlives
-    // the store.
+    // the store. A record has 8 to 1024 bytes.
     static std::unique_ptr<node_store> open_store(journal& log, const xstring& data_path,
                                                   const xstring& free_path, u64 rec_len);
     ~node_store();  // closes
@@ -86,6 +86,7 @@ public:
 
     u64 free_count() const { return slots_left.head(); }
     i64 free_at(u64 k);  // 0 is the bottom of the stack, free_count() - 1 the next to be used
+    i64 next_free();     // the slot that alloc will use; -1: a new one
     void forget_free() { slots_left.set_head(0); }  // costs no more than the slots
 
     // Nobody holds a pointer from view or edit, nor into a store of the same users: memory may be
@@ -112,7 +113,8 @@ public:
     }
 
     // Ends the innermost operation. The outermost one commits. False: it failed, or a part of it
-    // did; the changes are taken back as soon as the outermost one ends.
+    // did; the changes are taken back as soon as the outermost one ends. Outside one there is
+    // nothing to do.
     [[nodiscard]] bool cancel_log();
 
     // The operation can't succeed any more: its end takes it back.
@@ -125,7 +127,7 @@ public:
 
     // How often this thread has met damage in any store, or a block that it could not read. Whoever
     // reads compares it before and after: what lies behind is missing from the answer.
-    static u64 damage_met();
+    static u64 damage_met() { return rec_store::damage_met; }
 
     // Takes back everything since the outermost begin_op and ends it. Does nothing outside one.
     void drop();

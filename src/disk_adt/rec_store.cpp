@@ -52,7 +52,7 @@ u64 position_in(const u8* undo_entry) {
 
 }  // namespace
 
-thread_local u64 rec_store::unread = 0;
+thread_local u64 rec_store::damage_met = 0;
 
 const u8 rec_store::outside[max_rec_len] = {
     0xff, 0xff, 0xff, 0xff, 0xff, 0xff, 0xff, 0xff,  // parent
@@ -129,7 +129,7 @@ bool rec_store::load(u64 b) {
     u8* frame = frame_pool::take();
     const i64 got = file.read(head_len + b * block_len, frame, block_len);
     if (got < 0) {
-        ++unread;
+        ++damage_met;
         report_errno(name);
         frame_pool::give(frame);
         fail();
@@ -279,7 +279,7 @@ void rec_store::keep_old(u64 pos, const u8* record) {
 
 void rec_store::settle() {
     then = now;
-    if (old.capacity() > most_kept) old = std::vector<u8>();  // = {} would keep the memory
+    if (old.capacity() > most_kept) old = std::vector<u8>();
     old.clear();
     log_start = log.length();
     ++operation;
@@ -416,6 +416,7 @@ bool rec_store::sync() {
 bool rec_store::write_frames() {
     if (!changed.size) return true;
     if (!units.sync() || !log_old()) return false;
+    old = std::vector<u8>();  // memory is short; = {} would keep it
     if (!log.sync()) return units.distrust(name);
     is_synced = false;
     std::sort(changed.begin(), changed.end());
@@ -444,6 +445,8 @@ bool rec_store::log_old() {
     const bool first = !has_spilled();
     if (old.empty() && (!first || now.end == then.end)) return true;
     if (util::log_lvl < 2) return false;
+    // A power cut may leave the log without the end of the journal. What it puts back must not be
+    // newer than what the journal repeats.
     if (!units.sync()) return false;
     if (first) {
         u8 file_end[undo_log::payload_at + max_rec_len] = {};

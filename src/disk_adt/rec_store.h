@@ -85,8 +85,9 @@ public:
 
     bool has_failed() const { return failed || broken; }
 
-    // Blocks that this thread could not read. What they hold was taken for outside.
-    static thread_local u64 unread;
+    // How often this thread met something in any store that can't be as it was written. A block
+    // that can't be read is one: what it holds was taken for outside.
+    static thread_local u64 damage_met;
 
     bool has_changes() const {
         return now.head != then.head || now.end != then.end || old.size() || has_spilled();

@@ -43,11 +43,16 @@ u64 tree_core::side_of(i64 parent, i64 child) const {
     return get_field<i64>(store_->view(parent), left_at) == child ? left_at : right_at;
 }
 
-// Whether the record is a node of the tree, and not one that was taken out.
+// Whether the record is a node of the tree: the way up leads to the root, each parent knowing its
+// child. One link alone says little, as nodes that were taken out together still name each other.
 bool tree_core::is_linked(i64 pos) const {
-    const i64 parent = p_node(pos);
-    if (parent == no_node) return root() == pos;
-    return get_field<i64>(store_->view(parent), side_of(parent, pos)) == pos;
+    for (u32 level = 0; level < tree_cursor::max_height; ++level) {
+        const i64 parent = p_node(pos);
+        if (parent == no_node) return root() == pos;
+        if (get_field<i64>(store_->view(parent), side_of(parent, pos)) != pos) return false;
+        pos = parent;
+    }
+    return true;  // a damaged tree
 }
 
 // Counts a row tree's node anew from its children.
@@ -70,9 +75,8 @@ void tree_core::attach(i64 parent, u64 side, const void* entry) {
     std::memcpy(record + layout_.entry_at(), entry, layout_.entry_size);
     set_field(record, layout_.balance_at(), i8{0});
     // A damaged free-slot file must not give away a node.
-    if (store_->free_count() && is_linked(store_->free_at(store_->free_count() - 1))) {
-        store_->forget_free();
-    }
+    const i64 freed = store_->next_free();
+    if (freed != no_node && is_linked(freed)) store_->forget_free();
     const i64 leaf = store_->alloc(record);
 
     if (parent == no_node) {
@@ -236,7 +240,6 @@ bool tree_core::erase_rows(const row_set& gone) {
     for (at.seek_first(); at.entry(); at.next()) {
         if (gone.has(get_field<u64>(at.entry(), 0))) {
             store_->free(at.pos());
-            set_field(store_->edit(at.pos()), parent_at, at.pos());  // linked nowhere
         } else {
             staying.push_back(at.pos());
         }
@@ -278,9 +281,10 @@ void tree_core::cache(float ratio) {
     if (root() != no_node) traverse_cache_util_k(root(), 1, limit);
 }
 
-// Reads every node down to the level `limit`, and so makes the store load it.
+// Reads every node down to the level `limit`, and so makes the store load it. What others have in
+// memory is worth more than what somebody may need.
 void tree_core::traverse_cache_util_k(i64 pos, u16 level, u16 limit) {
-    store_->ease();
+    if (!frame_pool::has_room()) return;
     for (i64 child : {l_node(pos), r_node(pos)}) {
         if (child != no_node && level < limit) traverse_cache_util_k(child, level + 1, limit);
     }

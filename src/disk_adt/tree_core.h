@@ -36,7 +36,7 @@ public:
     // Loads the upper levels as the settings ask. For a tree whose store got new files.
     void reload();
 
-    // Loads the top levels, cache_depth * ratio of them.
+    // Loads the top levels, cache_depth * ratio of them, as long as there is free memory.
     void cache(float ratio);
 
     // The record of a node to which a link of its parent led, the root's being no_node. Null when

@@ -16,6 +16,9 @@ class tree_cursor {
 public:
     enum class order { ascending, descending };
 
+    // Higher than any balanced tree that fits 64-bit positions.
+    static constexpr u32 max_height = 92;
+
     explicit tree_cursor(const tree_core& tree, order by = order::ascending);
 
     // Goes to the first entry of the walk that `reached` answers true for. It must answer false for
@@ -55,9 +58,6 @@ private:
         i64 pos;
         const u8* node;
     };
-
-    // Higher than any balanced tree that fits 64-bit positions.
-    static constexpr u32 max_height = 92;
 
     const u8* view(i64 pos) const { return tree.store().view(pos); }
     const pending& top() const { return stack[depth - 1]; }

@@ -46,15 +46,22 @@ void find_unfinished(const file_map& log, u64 entry_len, u64& first, u64& last) 
     }
 }
 
+// All entries have sums, or none has. Any of them may be lost, and what is left of one could pass
+// for the end of the file.
+bool have_sums(const u8* first, const u8* last, u64 entry_len) {
+    for (; first < last; first += entry_len) {
+        if (get_field<u64>(first, undo_log::length_at) >> sum_at_bit) return true;
+    }
+    return false;
+}
+
 // Newest first, so that a range ends as it was before its first change. An entry that claims more
 // than it holds is damaged: it stays out.
 bool replay(const file_map& log, u64 payload_len, rec_file& data, util::progress progress) {
     const u64 entry_len = undo_log::payload_at + payload_len;
     u64 first, last;
     find_unfinished(log, entry_len, first, last);
-    bool has_sums = false;
-    for (u64 at = first; at < last && !has_sums; at += entry_len)
-        has_sums = get_field<u64>(log.data + at, undo_log::length_at) >> sum_at_bit;
+    const bool has_sums = have_sums(log.data + first, log.data + last, entry_len);
     while (last > first) {
         progress.show(log.size - last, log.size);
         const u8* entry = log.data + (last -= entry_len);

@@ -90,6 +90,13 @@ TEST(avl_t, many_rows_change_in_one_walk) {
         EXPECT_TRUE(tree.erase_rows(rows));
         std::erase_if(expected, [&](const E& e) { return e.row_id % part == 0; });
         expect_rows();
+
+        for (const u64 id : changed) {  // where the others were
+            expected.push_back({{id, static_cast<i32>(random() % 900)}});
+            ASSERT_TRUE(tree.insert(expected.back()));
+        }
+        expect_rows();
+        EXPECT_EQ(tree.store().slots(), 3000u);
     }
 }
 
@@ -156,11 +163,26 @@ TEST(avl_t, never_takes_a_node_for_a_free_slot) {
     for (i64 slot : {0, 2}) {
         operation damage(tree.store());
         tree.store().free(slot * tree_t::rec_len);
+        tree.store().free(1);  // no record begins there
         ASSERT_TRUE(damage.commit());
         EXPECT_TRUE(tree.insert({slot + 7ul, 0}));
         tree_check check(tree);
         EXPECT_TRUE(check.is_sound());
     }
+}
+
+TEST(avl_t, reads_ahead_only_into_free_memory) {
+    tree_files files;
+    using tree_t = avl_t<field_sv<i32>, true>;
+    {
+        tree_t tree(files.open(tree_t::rec_len), 20);
+        for (u64 row = 1; row <= 30000; ++row) ASSERT_TRUE(tree.insert({row, 0}));
+    }
+    frame_pool::set_limit(128);
+    tree_t tree(files.open(tree_t::rec_len), 20);
+    tree.cache(1);
+    EXPECT_FALSE(frame_pool::is_full());
+    frame_pool::set_limit(0);
 }
 
 // ---- Random changes against a sorted set

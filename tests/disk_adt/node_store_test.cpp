@@ -2,10 +2,13 @@
 
 #include "disk_adt/node_store.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <string>
+#include <vector>
 
 #include "disk_adt/file_bytes.h"
 #include "temp_dir.h"
@@ -174,8 +177,50 @@ TEST_F(node_store_test, a_missing_file_is_made) {
 TEST_F(node_store_test, refuses_what_cannot_be_opened) {
     EXPECT_FALSE(node_store::open_store(log, dir / "no/a.ix", dir / "no/a.iu", rec_len));
     EXPECT_FALSE(node_store::open_store(log, "elsewhere.ix", "elsewhere.iu", rec_len));
+    for (const u64 len : {0, 7, 1025})
+        EXPECT_FALSE(node_store::open_store(log, dir / "b.ix", dir / "b.iu", len));
     std::filesystem::create_directory(dir.path + "/a.ix");
     EXPECT_FALSE(open());
+}
+
+TEST_F(node_store_test, a_block_that_cannot_be_read_counts_as_damage) {
+    ASSERT_TRUE(open());
+    insert('a');
+    ASSERT_TRUE(store->close() && store->reopen());
+    const int unreadable = ::open("/dev/null", O_WRONLY);
+    for (const auto& open_file : std::filesystem::directory_iterator("/proc/self/fd")) {
+        std::error_code gone;
+        if (read_symlink(open_file.path(), gone) == dir.path + "/a.ix")
+            dup2(unreadable, std::stoi(open_file.path().filename()));
+    }
+    ::close(unreadable);
+    const u64 before = node_store::damage_met();
+    (void)store->view(0);
+    EXPECT_GT(node_store::damage_met(), before);
+}
+
+// Each of them takes some frames for its part of the journal.
+TEST_F(node_store_test, an_operation_on_many_stores_fits_into_little_memory) {
+    frame_pool::set_limit(8);
+    std::vector<std::unique_ptr<node_store>> stores;
+    std::vector<node_store*> group;
+    for (char c = 'a'; c <= 'z'; ++c) {
+        const xstring name = dir / string(1, c).c_str();
+        stores.push_back(node_store::open_store(log, name + ".ix", name + ".iu", rec_len));
+        ASSERT_TRUE(stores.back());
+        node_store& s = *stores.back();
+        s.begin_op();
+        for (u64 i = 0; i < 1000; ++i) s.append(record(c).data());
+        ASSERT_TRUE(s.cancel_log());
+        s.begin_op();
+        for (i64 i = 0; i < 1000; i += 200) s.edit(i * i64{rec_len})[0] = '-';
+        s.ease();
+        group.push_back(&s);
+    }
+    EXPECT_TRUE(log.commit(group.data(), group.size()));
+    EXPECT_FALSE(frame_pool::is_full());
+    stores.clear();
+    frame_pool::set_limit(0);
 }
 
 TEST_F(node_store_test, positions_without_a_record_are_harmless) {
@@ -198,6 +243,7 @@ TEST_F(node_store_test, a_closed_store_refuses_changes) {
     insert('a');
     ASSERT_TRUE(store->close());
     EXPECT_TRUE(store->close());
+    EXPECT_TRUE(store->cancel_log());  // of no operation
     EXPECT_EQ(store->root(), -1);
     store->begin_op();
     store->alloc(record('b').data());

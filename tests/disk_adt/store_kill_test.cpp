@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "disk_adt/node_store.h"
+#include "other_size.h"
 #include "power_cut.h"
 #include "temp_dir.h"
 #include "util/settings.h"
@@ -258,6 +259,47 @@ TEST(store_kill, a_long_unit_is_whole_or_absent) {
         ASSERT_EQ(db.rows->root(), db.rows->slots() ? i64{(records - 1) * rec_len} : i64{-1});
     };
     at_every_kill(dir.path, change, check);
+}
+
+// The undo log gets old bytes long before anything is overwritten. They may outlast the journal's
+// last units, which had made them.
+TEST(store_kill, a_power_cut_in_a_long_operation_puts_nothing_newer_back) {
+    const other_size gathered("undo entries gathered", 1000);
+    // What each record holds: at first, after a short operation, after a long one.
+    const std::string states[] = {"aaaaaaaaaaaaaaaaaaaa", "baaaaaaaaaaaaaaaaaab",
+                                  "cccccccccccccccccccb"};
+    const auto pos = [](u64 i) { return static_cast<i64>(i * rec_len); };
+    const auto content = [&](node_store& s) {
+        std::string all;
+        for (u64 i = 0; i < s.slots(); ++i) all += static_cast<char>(*s.view(pos(i)));
+        return all;
+    };
+    const auto write = [&](node_store& s, const std::string& to) {
+        const std::string from = content(s);
+        s.begin_op();
+        for (u64 i = 0; i < to.size(); ++i) {
+            if (i == s.slots())
+                s.append(std::string(rec_len, to[i]).data());
+            else if (from[i] != to[i])
+                std::memset(s.edit(pos(i)), to[i], rec_len);
+        }
+        return s.cancel_log();
+    };
+    const temp_dir dir;
+    const auto change = [&] {
+        database& db = *new database(dir);
+        ASSERT_TRUE(write(*db.rows, states[1]) && write(*db.rows, states[2]));
+    };
+    const auto check = [&](u64 n) {
+        SCOPED_TRACE("cut at change " + std::to_string(n));
+        const std::string now = content(*database(dir).rows);
+        ASSERT_TRUE(std::find(std::begin(states), std::end(states), now) != std::end(states))
+            << now;
+    };
+    for (u64 seed = 0; seed < 40 && !HasFailure(); seed += 4) {
+        ASSERT_TRUE(write(*database(dir).rows, states[0]));
+        at_every_power_cut(dir.path, "meta.undo.log", change, check, {}, seed);
+    }
 }
 
 // Threads commit side by side; then the process ends without closing anything.

@@ -97,6 +97,27 @@ TEST(undo_log, an_interrupted_recovery_begins_again) {
     }
 }
 
+// Nothing was overwritten yet that lost entries cover. One without its length looks like the end of
+// the file.
+TEST(undo_log, passes_over_entries_that_a_power_cut_took) {
+    constexpr u64 payload = 49, len = undo_log::payload_at + payload;
+    const auto pos = [](u64 record) { return 8 + record * payload; };
+    string entries = entry(pos(4), 0, 0, payload);
+    for (const u64 record : {1, 2, 3}) entries += entry(pos(record), payload, 'o', payload);
+    const temp_dir dir;
+    undo_log log;
+    ASSERT_TRUE(log.create(dir / "a.dt"));
+    ASSERT_TRUE(log.append(reinterpret_cast<u8*>(entries.data()), entries.size(), len));
+    entries.replace(0, len, len, 0);
+    entries.replace(2 * len + undo_log::length_at, 60, 60, 0);
+    save(dir / "a.dt.undo.log", entries);
+    save(dir / "a.dt", word(0) + string(4 * payload, 'n'));
+
+    ASSERT_TRUE(undo_log::recover(dir / "a.dt", payload));
+    EXPECT_EQ(load(dir / "a.dt"), word(0) + string(payload, 'n') + string(payload, 'o') +
+                                      string(payload, 'n') + string(payload, 'n'));
+}
+
 TEST(undo_log, keeps_no_part_of_an_entry_that_did_not_fit) {
     constexpr u64 payload = 49;
     const temp_dir dir;

@@ -1,0 +1,24 @@
+// As long as it lives, a size from which on something goes another way (util/threshold.h) is
+// another one: a small fixture meets that way.
+
+#pragma once
+
+#include <cstring>
+
+#include "util/threshold.h"
+
+struct other_size {
+    other_size(const char* name, u64 size) : of(find(name)) { of.set(size); }
+    ~other_size() { of.set(of.usual); }
+    other_size(const other_size&) = delete;
+    other_size& operator=(const other_size&) = delete;
+
+private:
+    static vor::util::threshold& find(const char* name) {
+        vor::util::threshold* at = vor::util::threshold::first();
+        while (std::strcmp(at->name, name) != 0) at = at->next();
+        return *at;
+    }
+
+    vor::util::threshold& of;
+};
