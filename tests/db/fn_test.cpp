@@ -71,6 +71,8 @@ TEST(fn, aggregates) {
         {"sum", {column({val(~u64{0}), val(5u), val(-6)})}, "u64:18446744073709551614"},
         {"product", {column({val(~u64{0}), val(~u64{0}), val(~u64{0}), val(0)})}, "i64:0"},
         {"product", {column({val(~u64{0}), val(2u)})}, "NULL"},
+        {"product", {column({str("a")})}, nullptr, "unsupport type in function product\n"},
+        {"sum", {column({val(vor::date())})}, nullptr, "unsupport type in function sum\n"},
         {"avg", {column({val(~u64{0}), val(~u64{0})})}, "u64:18446744073709551615"},
         {"avg", {column({val(), val(1)})}, "NULL"},
         {"var", {column({val(1), val()})}, "NULL"},
