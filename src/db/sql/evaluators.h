@@ -38,6 +38,7 @@ struct first_wanted {
     u64 count;
     xstring by;               // a column whose values they are ordered by; none: as they are found
     bool descending = false;  // the last ones
+    bool is_only_key = true;  // rows with equal values stand as they do without the order
 };
 
 // ---- where.cpp: the ids of the rows that fulfil a condition; of all rows without one. With first,

@@ -2,27 +2,33 @@
 //
 // Conditions that must all hold race: the indexes hand out ever more of their rows, until one has
 // no more. The others look at these few. So a chain costs what its strictest condition does, and
-// nobody needs to know beforehand which one that is. Where only the first rows of an order are
-// asked for, a walk in that order races along: it wins when enough of the rows on its way fulfil
-// the conditions.
+// nobody needs to know beforehand which one that is.
 
 #pragma once
 
 #include "db/sql/condition.h"
-#include "db/sql/evaluators.h"
-#include "util/threshold.h"
 
 namespace vor::db::sql {
 
-extern util::threshold first_round;
+// How many rows each condition may have in a round. A race of many rounds costs more than what all
+// of them would have found: it ends at a part of the table.
+struct race_rounds {
+    explicit race_rounds(const tab& table);
 
-// a == 1 && b == 2
+    explicit operator bool() const { return rows < end; }
+    void next() { rows *= 4; }
+
+    u64 rows;
+    const u64 end;
+};
+
+// a == 1 && b == 2; all rows when there is no condition
 class all_of final : public condition {
 public:
     explicit all_of(const tab& table) : table(table) {}
 
     void add(condition_ptr next);
-    bool is_empty() const { return parts.size == 0; }
+    u64 size() const { return parts.size; }
 
     // Finds the rows now, in place of its conditions. Answers whether there are any.
     bool settle();
@@ -31,14 +37,16 @@ public:
     void keep(id_list& ids) override { keep_but(nullptr, ids); }
     bool looks_at_rows() const override;
 
-    // Among its rows are the first ones wanted; in the order of find().
-    void find_first(const first_wanted& first, id_list& out);
+    // All but one of them look at the rows.
+    void keep_but(const condition* known, id_list& ids);
+
+    // Its range on a column; null when there is none.
+    const value_range* range_on(const xstring& column) const;
+    // The range that gives its rows their order. Null when they are in the order of their ids.
+    const value_range* alone() const;
 
 private:
-    void keep_but(const condition* known, id_list& ids);
     bool race(id_list& out, u64 most);
-    bool walk(const first_wanted& first, id_list& out, u64 most);
-    bool are_before(const id_list& last, const first_wanted& first, const id_list& ids) const;
 
     const tab& table;
     adt::vector<condition_ptr> parts;

@@ -177,8 +177,7 @@ bool select_rows(disk::db& database, const node& select_one, const tab* table, d
                           shows_columns(exprs, rows, shown);
     const bool only_top = top.is_asked() && is_plain;
     const first_wanted first = top.wanted();
-    if (!(only_top && top.find(ids)) &&
-        !select_where(database, table, where, ids, outer, only_top ? &first : nullptr))
+    if (!select_where(database, table, where, ids, outer, only_top ? &first : nullptr))
         return false;
     if (only_top) top.keep(ids);
     return (!is_plain || (keep_first_passing(database, select_one, *table, shown, ids) &&

@@ -9,7 +9,6 @@
 namespace vor::db::sql {
 
 using disk::id_list;
-using disk::op_type;
 using disk::val;
 
 namespace {
@@ -37,8 +36,6 @@ u64 first_behind(const node& select, const node& order) {
 top_rows::top_rows(const node& select_one, const disk::tab* table) : table(table) {
     const node* post = child(select_one, r_dataset_post);
     if (!table || !post) return;
-    const node* where = child(select_one, r_where);
-    whole_table = !where || !child(*where, r_where_cond);
     order = child(*post, r_order);
     if (!order) {
         count = first_of(*post);
@@ -52,21 +49,6 @@ top_rows::top_rows(const node& select_one, const disk::tab* table) : table(table
     }
     descending = has_literal(*order, "desc");
     count = first_behind(select_one, *post);
-}
-
-// All that are not behind the last of them: several rows can have its value.
-bool top_rows::find(id_list& out) const {
-    if (!whole_table) return false;
-    if (keys.size == 0) return table->find_range_id(op_type::first_k, val(count), {}, out);
-    id_list best, last;
-    adt::vector<val> value;
-    const op_type extremes = descending ? op_type::max_k : op_type::min_k;
-    if (!table->find_id(keys[0], extremes, val(count), {}, best)) return false;
-    last.push_back(best[descending ? 0 : best.size - 1]);
-    if (!table->select_from_id(keys[0], last, value)) return false;
-    table->find_id(keys[0], descending ? op_type::ge : op_type::le, value[0], {}, out);
-    std::sort(out.begin(), out.end());
-    return true;
 }
 
 void top_rows::keep(id_list& ids) const {

@@ -23,12 +23,10 @@ public:
     // under their own names.
     bool is_asked() const { return count != 0 && of_table; }
 
-    // Rows of the whole table that can be among them, as the index of the first key knows; in their
-    // order. False when there is a condition.
-    bool find(disk::id_list& out) const;
-
     // For whoever finds the rows.
-    first_wanted wanted() const { return {count, keys.size ? keys[0] : xstring(), descending}; }
+    first_wanted wanted() const {
+        return {count, keys.size ? keys[0] : xstring(), descending, keys.size < 2};
+    }
 
     // Leaves those that the statement will show, in the order they had.
     void keep(disk::id_list& ids) const;
@@ -49,7 +47,6 @@ private:
     u64 count = 0;
     bool of_table = true;  // the keys are its columns
     bool descending = false;
-    bool whole_table = true;
 };
 
 }  // namespace vor::db::sql

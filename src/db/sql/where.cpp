@@ -5,12 +5,16 @@
 // a select has to run for it, waits until those in front of it have found their rows.
 
 #include "db/sql/evaluators.h"
-#include "db/sql/race.h"
+#include "db/sql/order_walk.h"
 #include "db/sql/read_condition.h"
 
 namespace vor::db::sql {
 
 namespace {
+
+void find_rows(const tab& table, all_of& conditions, const first_wanted* first, id_list& out) {
+    first ? order_walk(table, conditions, *first).find(out) : void(conditions.find(out));
+}
 
 class clause {
 public:
@@ -41,13 +45,13 @@ private:
             if (part.type != r_where_pri_expr) continue;
             condition_ptr next = reader.read_ahead(part);
             if (!next) {
-                if (!known.is_empty() && !known.settle()) return true;
+                if (known.size() && !known.settle()) return true;
                 next = read_now(part);
             }
             if (!next) return false;
             known.add(std::move(next));
         }
-        first ? known.find_first(*first, out) : void(known.find(out));
+        find_rows(table, known, first, out);
         return true;
     }
 
@@ -70,7 +74,8 @@ bool select_where(disk::db& database, const tab* table, const node* where, id_li
     if (!table) return !where;
     const node* condition = where ? child(*where, r_where_cond) : nullptr;
     if (condition) return clause(database, *table, outer).find(*condition, first, out);
-    table->all_id(out);
+    all_of no_condition(*table);
+    find_rows(*table, no_condition, first, out);
     return true;
 }
 

@@ -46,12 +46,12 @@ public:
 
     std::string next() {
         const column& c = any();
-        const std::string where = " where " + chain(2);
+        const std::string where = "where " + chain(2);
         switch (below(12)) {
             case 0:
-                return "update t set " + c.name + " = " + value(c) + where;
+                return "update t set " + c.name + " = " + value(c) + ' ' + where;
             case 1:
-                return "update t set k = k + 100, m = m - 1" + where;
+                return "update t set k = k + 100, m = m - 1 " + where;
             case 2:
                 return "delete from t where " + condition(0) + " && " + condition(0) + " && k < 9";
             default:
@@ -83,7 +83,7 @@ private:
     std::string select(const std::string& where) {
         const bool all = below(3);
         std::string out = all ? "*" : word({"k", "id() as i, m", "k + m as s"});
-        out = "select " + out + " from t" + where;
+        out = "select " + out + " from t " + (below(6) ? where : "");
         if (all && below(4))
             out += " order by " + any().name + word({"", "", ", k"}) + word({" asc", " desc"});
         return below(3) ? out + " first " + number(12) : out;

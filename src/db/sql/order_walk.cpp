@@ -1,0 +1,91 @@
+#include "db/sql/order_walk.h"
+
+#include <algorithm>
+
+namespace vor::db::sql {
+
+using disk::op_type;
+
+order_walk::order_walk(const tab& table, all_of& conditions, const first_wanted& first)
+    : table(table),
+      conditions(conditions),
+      first(first),
+      own(first.by.length ? conditions.range_on(first.by) : conditions.alone()),
+      way(own ? *own : value_range(table, first.by, {})),
+      is_free(conditions.size() == (own ? 1 : 0)) {}
+
+void order_walk::find(id_list& out) {
+    if (first.by == disk::row_id_name) return void(conditions.find(out));
+    for (u64 most = first.count; is_free; most *= 4)
+        if (look_at(most, out)) return;
+    // A row on the way takes as long as some ids of an index.
+    constexpr u64 ids_for_a_row = 4;
+    for (race_rounds few(table); few; few.next()) {
+        if (conditions.find(out, few.rows)) return;
+        const u64 most = few.rows / ids_for_a_row;
+        if (most <= first.count || !conditions.looks_at_rows() || !look_at(most, out)) continue;
+        if (const value_range* order = conditions.alone()) order->put_in_order(out);
+        return;
+    }
+    conditions.find(out);
+}
+
+// Among so many rows that come first. False when there may be others that come before the last one
+// wanted; out is of no use then.
+bool order_walk::look_at(u64 most, id_list& out) {
+    out.resize(0);
+    if (!first.by.length) return look_at_first(most, out);
+    if (way.find_few({most, first.descending}, out)) {
+        keep(out);
+        return true;
+    }
+    return out.size && add_equal(most, out);
+}
+
+// Without an order.
+bool order_walk::look_at_first(u64 most, id_list& out) {
+    if (own) return way.find_few({most}, out) || out.size >= first.count;
+    table.find_range_id(op_type::first_k, val(most), {}, out);
+    const bool is_end = out.size < most;
+    return keep(out) || is_end;
+}
+
+// Others can have the value of the last row. Of equal ones an order shows those first that the walk
+// meets last.
+bool order_walk::add_equal(u64 most, id_list& out) {
+    id_list last, equal, both;
+    adt::vector<val> cell;
+    last.push_back(out[first.descending ? 0 : out.size - 1]);
+    if (!table.select_from_id(first.by, last, cell)) return false;
+    const val& v = cell[0];
+    const value_range same(table, first.by, {&v, &v});
+    const bool are_told_by_id = first.is_only_key && (own || !conditions.alone());
+    const u64 wanted = is_free && !are_told_by_id ? condition::everything : most;
+    if (same.find_few({wanted, !first.descending}, equal)) {
+        tab::id_or(out, equal, both, false);
+        out.swap(both);
+        return keep(out);
+    }
+
+    value_range before = way;
+    before.join({table, first.by,
+                 first.descending ? disk::bounds<val>{.lo = &v, .above_lo = true}
+                                  : disk::bounds<val>{.hi = &v, .below_hi = true}});
+    before.find_few({most, first.descending}, out);
+    if (keep(out)) return true;
+    if (!are_told_by_id) return false;
+    keep(equal);
+    tab::id_or(out, equal, both, true);
+    out.swap(both);
+    return out.size >= first.count;
+}
+
+// Leaves the rows that fulfil the conditions, in the order of their ids. Answers whether they are
+// enough.
+bool order_walk::keep(id_list& ids) {
+    std::sort(ids.begin(), ids.end());
+    conditions.keep_but(own, ids);
+    return ids.size >= first.count;
+}
+
+}  // namespace vor::db::sql
