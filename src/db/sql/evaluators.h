@@ -22,6 +22,8 @@ bool eval_select(sql& engine, const node& select, dataset& out);
 
 // outer: the row that the enclosing statement looks at, or null.
 bool eval_select(disk::db& database, const node& select, dataset& out, const row_scope* outer);
+// Whether it finds a row: often without looking for the others.
+bool finds_rows(disk::db& database, const node& select, const row_scope* outer, bool& any);
 // One without a join or union.
 bool eval_select_one(disk::db& database, const node& select_one, dataset& out,
                      const row_scope* outer);

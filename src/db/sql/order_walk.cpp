@@ -51,16 +51,15 @@ bool order_walk::look_at_first(u64 most, id_list& out) {
 }
 
 // Others can have the value of the last row. Of equal ones an order shows those first that the walk
-// meets last.
+// meets last: a portion from that end tells them, also when they are many.
 bool order_walk::add_equal(u64 most, id_list& out) {
     id_list last, equal, both;
     adt::vector<val> cell;
     last.push_back(out[first.descending ? 0 : out.size - 1]);
     if (!table.select_from_id(first.by, last, cell)) return false;
     const val& v = cell[0];
-    const value_range same(table, first.by, {&v, &v});
-    const bool are_told_by_id = first.is_only_key && (own || !conditions.alone());
-    const u64 wanted = is_free && !are_told_by_id ? condition::everything : most;
+    value_range same(table, first.by, {&v, &v});
+    const u64 wanted = is_free && !first.is_only_key ? condition::everything : most;
     if (same.find_few({wanted, !first.descending}, equal)) {
         tab::id_or(out, equal, both, false);
         out.swap(both);
@@ -73,8 +72,15 @@ bool order_walk::add_equal(u64 most, id_list& out) {
                                   : disk::bounds<val>{.hi = &v, .below_hi = true}});
     before.find_few({most, first.descending}, out);
     if (keep(out)) return true;
-    if (!are_told_by_id) return false;
-    keep(equal);
+    if (!first.is_only_key) return false;
+    const value_range* const order = conditions.alone();
+    if (order && order != own) {
+        order->find_few({most, !first.descending}, equal);
+        std::sort(equal.begin(), equal.end());
+        same.keep(equal);
+    } else {
+        keep(equal);
+    }
     tab::id_or(out, equal, both, true);
     out.swap(both);
     return out.size >= first.count;

@@ -232,13 +232,13 @@ bool eval_exists_expr(disk::db& database, const node& filter, dataset& set) {
     const bool wanted = !has_literal(filter, "not");
     const node& select = *child(filter, r_select);
     kept_rows kept(set);
-    dataset found;
     std::optional<util::muted> told;  // why it fails, which is the same for all rows
     for (u64 row = 0; row < set.rows(); ++row) {
         const row_scope scope{set, row};
-        if (!eval_select(database, select, found, &scope)) {
+        bool found;
+        if (!finds_rows(database, select, &scope, found)) {
             if (!told) told.emplace();
-        } else if (!found.empty() == wanted) {
+        } else if (found == wanted) {
             kept.add(row);
         }
     }

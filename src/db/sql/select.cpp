@@ -216,6 +216,20 @@ bool eval_first_part(disk::db& database, const node& select_one, dataset& out,
     return true;
 }
 
+// Whether the result has a row for each one that is found, whatever the rows hold.
+bool shows_each_row(const node& exprs, const tab& table, const row_scope* outer) {
+    if (exprs.first()->type == r_all_expr) return true;
+    for (const node& part : children(exprs)) {
+        if (part.type != r_expr) continue;
+        const node* name = only(*part.first(), r_field_name);
+        const node* constant = only(*part.first(), r_constant);
+        if (name ? !find_in(outer, fot_name(*name)) && !table.is_exists_field(fot_name(*name))
+                 : !constant || eval_constant(*constant).is_null())
+            return false;
+    }
+    return true;
+}
+
 bool eval_expand_v(disk::db& database, const node& join, dataset& out, const row_scope* outer) {
     dataset other;
     if (!eval_select_one(database, *child(join, r_select_one), other, outer)) return false;
@@ -313,6 +327,25 @@ bool eval_select(disk::db& database, const node& select, dataset& out, const row
         if (!done) return false;
     }
     return !made || database.insert_tab(std::move(made));
+}
+
+bool finds_rows(disk::db& database, const node& select, const row_scope* outer, bool& any) {
+    const node& select_one = *select.first();
+    const node* from = child(select_one, r_table_name);
+    const tab* table = from ? database.tab_of(fot_name(*from)) : nullptr;
+    if (table && select.single() && !child(select_one, r_dataset_post) &&
+        shows_each_row(*child(select_one, r_exprs), *table, outer)) {
+        id_list ids;
+        const first_wanted first{1};
+        if (!select_where(database, table, child(select_one, r_where), ids, outer, &first))
+            return false;
+        any = ids.size != 0;
+        return true;
+    }
+    dataset found;
+    if (!eval_select(database, select, found, outer)) return false;
+    any = !found.empty();
+    return true;
 }
 
 bool eval_select(sql& engine, const node& select, dataset& out) {
