@@ -54,7 +54,8 @@ bool prepare(const column& c, operands& values) {
                                 val::shown_str(v));
         v = read;
     }
-    std::sort(values.begin(), values.end(), precedes);
+    if (!std::is_sorted(values.begin(), values.end(), precedes))
+        std::sort(values.begin(), values.end(), precedes);
     const auto same = [](const val& a, const val& b) { return !precedes(a, b); };
     values.size = std::unique(values.begin(), values.end(), same) - values.begin();
     return true;
