@@ -124,37 +124,42 @@ bool shows_columns(const node& exprs, const row_source& rows, disk::name_list& n
     return are_columns(exprs, rows, names);
 }
 
-// What is known of a whole table without its cells: count(a), and max(a) and min(a), which stand at
-// the ends of an index. False when anything else is asked for. Of floats, NaN would stand there.
+// What is known of a whole table without its cells: count(a), count(1), and max(a) and min(a),
+// which stand at the ends of an index. False for anything else. Of floats, NaN would stand there.
+bool known_total(const node& call, const row_source& rows, val& out) {
+    const xstring_view fn = call.first()->text();
+    const node* list = child(call, r_arg_lst);
+    const node* column = list ? column_in(*list, rows) : nullptr;
+    const node* constant = list ? only(*list, r_constant) : nullptr;
+    if (fn == "count" && (column || (constant && !eval_constant(*constant).is_null()))) {
+        out = val(rows.table->rows());
+        return true;
+    }
+    if (!column || !(fn == "max" || fn == "min")) return false;
+    const xstring name = fot_name(*column);
+    val_info type;
+    id_list best;
+    adt::vector<val> cell;
+    if (name == disk::row_id_name || !rows.table->vi_of(name, type) || type.is_float() ||
+        !rows.table->find_id(name, fn == "max" ? op_type::max : op_type::min, {}, {}, best) ||
+        !rows.table->select_from_id(name, best, cell))
+        return false;
+    out = std::move(cell[0]);
+    return true;
+}
+
 bool select_totals(const node& exprs, const row_source& rows, dataset& out) {
-    const u64 count = rows.table->rows();
-    if (count == 0) return false;
+    if (rows.table->rows() == 0) return false;
     disk::name_list names;
     adt::vector<col> totals;
     for (const node& part : children(exprs)) {
         if (part.type != r_expr) continue;
         const node* call = only(*part.first(), r_fn_expr);
-        const node* list = call ? child(*call, r_arg_lst) : nullptr;
-        const node* column = list ? column_in(*list, rows) : nullptr;
-        if (!column) return false;
-        const xstring_view fn = call->first()->text();
-        const xstring name = fot_name(*column);
+        val total;
+        if (!call || !known_total(*call, rows, total)) return false;
         names.push_back(name_of_expr(part));
         totals.resize(names.size);
-        col& total = totals[names.size - 1];
-        if (fn == "count") {
-            total.add(dataset::no_row, val(count));
-            continue;
-        }
-        val_info type;
-        id_list best;
-        adt::vector<val> cell;
-        if (!(fn == "max" || fn == "min") || name == disk::row_id_name ||
-            !rows.table->vi_of(name, type) || type.is_float() ||
-            !rows.table->find_id(name, fn == "max" ? op_type::max : op_type::min, {}, {}, best) ||
-            !rows.table->select_from_id(name, best, cell))
-            return false;
-        total.add(dataset::no_row, std::move(cell[0]));
+        totals[names.size - 1].add(dataset::no_row, std::move(total));
     }
     if (totals.size == 0) return false;
     out.names.swap(names);

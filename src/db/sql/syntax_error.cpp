@@ -76,6 +76,7 @@ constexpr struct {
     {"or", "||", "or is ||"},
     {"limit", "order", "limit 10 is first 10"},
     {"limit", "group", "limit 10 is first 10"},
+    {"*)", "an expression", "rows are counted by count(1)"},
 };
 
 xstring hint(const xstring_view& text, const char* at, const xstring_view& found,
