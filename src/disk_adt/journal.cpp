@@ -128,8 +128,9 @@ void journal::drop(node_store* const* group, u64 count) {
 
 void journal::take_back(node_store* const* group, u64 count) {
     for (u64 i = 0; i < count; ++i) {
+        // It may be the lack of memory that ends the operation, and putting back takes some.
+        if (frame_pool::is_full()) sweep(group[i]);
         group[i]->drop();
-        if (frame_pool::is_full()) group[i]->trim();
     }
 }
 

@@ -99,7 +99,7 @@ private:
     class reader;
     struct target;
 
-    static void take_back(node_store* const* group, u64 count);
+    void take_back(node_store* const* group, u64 count);
     bool write_unit(node_store* const* group, u64 count);
     bool write_section(writer& unit, rec_store& store, u32 number);
     bool redo();

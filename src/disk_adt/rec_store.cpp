@@ -9,6 +9,7 @@
 #include "disk_adt/journal.h"
 #include "disk_adt/record_field.h"
 #include "util/process.h"
+#include "util/refuse.h"
 #include "util/settings.h"
 #include "util/threshold.h"
 
@@ -32,7 +33,8 @@ u64 bit_width(u64 record_len) {
     return record_len < 32 ? 8 : 32;
 }
 u64 bits_len(u64 record_len) {
-    return frame_pool::frame_len / bit_width(record_len) / 8;
+    const u64 width_of_8 = 8 * bit_width(record_len);
+    return (frame_pool::frame_len + width_of_8 - 1) / width_of_8;
 }
 
 // A statement can change many records.
@@ -122,7 +124,8 @@ void rec_store::follow_file(const adt::string::xstring& path) {
 // ---- Frames
 
 bool rec_store::load(u64 b) {
-    if (!is_open()) {
+    if (!is_open() || broken) {
+        damage_met += broken;
         fail();
         return false;
     }
@@ -292,16 +295,25 @@ void rec_store::drop() {
     try {
         if (has_spilled()) put_back_logged();
     } catch (const std::bad_alloc&) {
-        broken = true;  // the next opening puts it back
+        give_up();
     }
     settle();
+}
+
+// Nobody gets to see a half of what was to be taken back. The files have all that the next opening
+// needs.
+void rec_store::give_up() {
+    if (!broken) util::refuse("%.*s: can't be used until the database is opened anew.\n", name);
+    broken = true;
+    changed.resize(0);
+    while (resident.size) release(resident.size - 1);
 }
 
 // What had reached the file is put back in memory and reaches the file again later. Until then the
 // log keeps its entries.
 void rec_store::put_back_logged() {
     const file_map entries(log.entries());
-    if (!entries.is_whole()) broken = true;
+    if (!entries.is_whole()) give_up();
     for (u64 end = log.length(); end > log_start && !broken;) {
         const u64 n = std::min(end - log_start, frame_pool::between_looks * entry_len());
         end -= n;
@@ -317,10 +329,7 @@ void rec_store::put_back(const u8* entries, u64 len) {
         if (!get_field<u16>(entry, undo_log::length_at)) continue;  // the end of the file
         const u64 pos = position_in(entry);
         u8* record = find(pos);
-        if (!record) {
-            broken = true;
-            return;
-        }
+        if (!record) return give_up();
         memcpy(record, entry + undo_log::payload_at, record_len);
         mark_changed(block_of(pos));
     }

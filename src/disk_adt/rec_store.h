@@ -174,6 +174,7 @@ private:
     void keep_old(u64 pos, const u8* record);
     void put_back(const u8* entries, u64 len);
     void put_back_logged();
+    void give_up();
     bool take_difference(const u8* undo_entry, const taker& take);
     bool write_frames();
     bool log_old();

@@ -219,6 +219,31 @@ TEST(store_kill, a_failed_sync_ends_all_changes_until_the_next_opening) {
     }
 }
 
+// Statements on a half of the old content would give wrong answers.
+TEST(store_kill, what_cannot_be_taken_back_waits_for_the_next_opening) {
+    frame_pool::set_limit(4);  // so that a part of it is in the file
+    const temp_dir dir;
+    state before;
+    {
+        database db(dir);
+        ASSERT_TRUE(step(db, 0) && step(db, 3));
+        before = db.now();
+        db.rows->begin_op();
+        change(*db.rows, 7);
+        {
+            const no_memory_at mapping(1);
+            db.rows->drop();
+            ASSERT_TRUE(mapping.was_reached());
+        }
+        const u64 damage = node_store::damage_met();
+        (void)db.now();
+        EXPECT_NE(node_store::damage_met(), damage);
+        EXPECT_FALSE(step(db, 1));
+    }
+    EXPECT_TRUE(database(dir).now() == before);
+    frame_pool::set_limit(0);
+}
+
 // Other threads may be at work on theirs, and the disk may be full.
 TEST(store_kill, a_store_without_changes_goes_without_writing_others_out) {
     const temp_dir dir;
