@@ -67,7 +67,7 @@ std::tuple<T> part(const T& number) {
 
 }  // namespace message
 
-// How many lines this thread had to say.
+// How many lines this thread has printed.
 inline u64 lines_said() {
     return message::count;
 }
@@ -75,8 +75,8 @@ inline u64 lines_said() {
 // Prints as printf does; texts go to "%.*s". Always false, so that a caller can return it.
 template <class... Args>
 bool refuse(const char* format, const Args&... args) {
-    ++message::count;
     if (muted::now()) return false;
+    ++message::count;
     ::flockfile(stdout);
     session_lines::begin_line();
     std::apply([&](auto... parts) { std::printf(format, parts...); },

@@ -28,6 +28,7 @@ TEST(damage, fails_the_statement_that_meets_it) {
     EXPECT_EQ(testing::internal::GetCapturedStdout(), "qdb/t/k.ix: damaged.\n");
     const char* const refused = "refused \"a damaged file keeps rows from being found.\"";
     EXPECT_EQ(e.run("select v from t where k < 9"), refused);
+    EXPECT_EQ(e.run("select v from t where k < 0 && nosuch == 1"), refused);
     EXPECT_EQ(e.run("delete from t where k < 9"), refused);
     EXPECT_EQ(e.run("select k from t where v > 3"), "k: 4; 5; 6");
     EXPECT_EQ(e.run("rows_of t"), "rows: 7");
