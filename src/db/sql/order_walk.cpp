@@ -16,13 +16,14 @@ order_walk::order_walk(const tab& table, all_of& conditions, const first_wanted&
 
 void order_walk::find(id_list& out) {
     if (first.by == disk::row_id_name) return void(conditions.find(out));
-    for (u64 most = first.count; is_free; most *= 4)
-        if (look_at(most, out)) return;
-    // A row on the way takes as long as some ids of an index.
-    constexpr u64 ids_for_a_row = 4;
+    if (is_free) {
+        for (u64 most = first.count; most < table.rows(); most *= 4)
+            if (look_at(most, out)) return;
+        return void(conditions.find(out));
+    }
     for (race_rounds few(table); few; few.next()) {
         if (conditions.find(out, few.rows)) return;
-        const u64 most = few.rows / ids_for_a_row;
+        const u64 most = few.rows / 4;  // rows take longer than ids
         if (most <= first.count || !conditions.looks_at_rows() || !look_at(most, out)) continue;
         if (const value_range* order = conditions.alone()) order->put_in_order(out);
         return;
