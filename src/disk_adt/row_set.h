@@ -3,6 +3,7 @@
 #pragma once
 
 #include <algorithm>
+#include <bit>
 
 #include "adt/types.h"
 #include "adt/vector.h"
@@ -40,11 +41,31 @@ public:
         return at < span && bits.data[at / 64] >> at % 64 & 1;
     }
 
+    // Ascending.
+    void list(adt::vector<u64>& out) const {
+        out.size = 0;
+        out.reserve_raw(count);
+        for (u64 at = 0; out.size < count; ++at)
+            for (u64 left = bits.data[at]; left; left &= left - 1)
+                out.push_back(first + at * 64 + std::countr_zero(left));
+    }
+
 private:
     u64 first;
     u64 span;
     u64 count = 0;
     adt::vector<u64> bits;
 };
+
+// In ascending order. Many ids that lie close together take a tenth of the time of a sort.
+inline void sort_ids(adt::vector<u64>& ids) {
+    constexpr u64 few = 64;
+    if (std::is_sorted(ids.begin(), ids.end())) return;
+    if (ids.size > few && row_set::fits(ids, 0, 1)) {
+        const row_set all(ids);
+        if (all.size() == ids.size) return all.list(ids);  // no id stands there twice
+    }
+    std::sort(ids.begin(), ids.end());
+}
 
 }  // namespace vor::disk_adt

@@ -6,6 +6,7 @@
 #include "db/disk/tab.h"
 #include "db/disk/tab_fd.h"
 #include "disk_adt/node_store.h"
+#include "disk_adt/row_set.h"
 #include "util/refuse.h"
 
 namespace vor::db::disk {
@@ -17,9 +18,8 @@ constexpr u64 strict_fetch = 3;
 
 void sort_unless(bool sorted, id_list& a, id_list& b) {
     if (sorted) return;
-    for (id_list* ids : {&a, &b}) {
-        if (!std::is_sorted(ids->begin(), ids->end())) std::sort(ids->begin(), ids->end());
-    }
+    disk_adt::sort_ids(a);
+    disk_adt::sort_ids(b);
 }
 
 // Hands out the rows in the order of their ids. Most lists have that order: they come in stretches,

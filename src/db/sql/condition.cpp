@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "disk_adt/row_set.h"
 #include "util/threshold.h"
 
 namespace vor::db::sql {
@@ -129,7 +130,7 @@ bool value_list::find_named(id_list& out, u64 most) const {
             for (const u64 id : found) out.push_back(id);
         }
     }
-    std::sort(out.begin(), out.end());
+    disk_adt::sort_ids(out);
     return true;
 }
 
@@ -161,7 +162,7 @@ void numbered::keep(id_list& ids) {
 // ---- Rows that are known by their ids
 
 row_list::row_list(id_list&& found) : ids(std::move(found)) {
-    if (!std::is_sorted(ids.begin(), ids.end())) std::sort(ids.begin(), ids.end());
+    disk_adt::sort_ids(ids);
 }
 
 bool row_list::find(id_list& out, u64 most) {

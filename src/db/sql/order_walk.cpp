@@ -1,6 +1,6 @@
 #include "db/sql/order_walk.h"
 
-#include <algorithm>
+#include "disk_adt/row_set.h"
 
 namespace vor::db::sql {
 
@@ -77,7 +77,7 @@ bool order_walk::add_equal(u64 most, id_list& out) {
     const value_range* const order = conditions.alone();
     if (order && order != own) {
         order->find_few({most, !first.descending}, equal);
-        std::sort(equal.begin(), equal.end());
+        disk_adt::sort_ids(equal);
         same.keep(equal);
     } else {
         keep(equal);
@@ -90,7 +90,7 @@ bool order_walk::add_equal(u64 most, id_list& out) {
 // Leaves the rows that fulfil the conditions, in the order of their ids. Answers whether they are
 // enough.
 bool order_walk::keep(id_list& ids) {
-    std::sort(ids.begin(), ids.end());
+    disk_adt::sort_ids(ids);
     conditions.keep_but(own, ids);
     return ids.size >= first.count;
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "disk_adt/row_set.h"
 #include "util/threshold.h"
 
 namespace vor::db::sql {
@@ -46,7 +47,7 @@ bool all_of::find(id_list& out, u64 most) {
 bool all_of::race(id_list& out, u64 most) {
     for (const condition_ptr& part : parts) {
         if (!part->find(out, most)) continue;
-        if (is_chain && !std::is_sorted(out.begin(), out.end())) std::sort(out.begin(), out.end());
+        if (is_chain) disk_adt::sort_ids(out);
         keep_but(part.get(), out);
         return true;
     }
