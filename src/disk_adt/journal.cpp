@@ -322,7 +322,7 @@ bool journal::begin_anew(u64 most) {
     return true;
 }
 
-bool journal::flush() {
+bool journal::flush(const node_store* at_work) {
     const bool is_full = crowded.exchange(false);
     if (end == begin && !is_full) return true;
     const std::lock_guard hold(lock);
@@ -331,6 +331,8 @@ bool journal::flush() {
     if (file.write(end, mark, sizeof mark)) end += sizeof mark;
     synced = end.load();
     for (node_store* s : stores) {
+        std::unique_lock<std::shared_mutex> use;
+        if (s->users && !(at_work && at_work->users == s->users)) use = std::unique_lock(*s->users);
         if (!s->records.flush() || !s->slots_left.flush()) return false;
     }
     if (frame_pool::is_full()) sweep(nullptr);

@@ -66,11 +66,13 @@ public:
     // Bytes that their operations so far will put into the journal, roughly.
     u64 gathered(node_store* const* stores, u64 count);
 
-    // Brings the record files up to date and begins anew. Touches every store: no other thread may
-    // use one meanwhile, and no operation may have changed anything yet. A no-op when nothing was
-    // committed since the last one. To be called before a store's file is renamed, replaced or
-    // removed (closing a store calls it). False: the files are as they were, the journal stays.
-    [[nodiscard]] bool flush();
+    // Brings the record files up to date and begins anew. Touches every store: no operation may
+    // have changed anything yet, and nobody may begin one meanwhile. Who reads a store under its
+    // lock (node_store::used_under) doesn't mind; at_work is the one that the caller has locked, or
+    // null. A no-op when nothing was committed since the last one. To be called before a store's
+    // file is renamed, replaced or removed (closing a store calls it). False: the files are as they
+    // were, the journal stays.
+    [[nodiscard]] bool flush(const node_store* at_work = nullptr);
 
     // Memory is short: a clock goes round over the frames of all stores that nobody uses and of
     // those that the caller uses, and gives back what was not used lately. Any thread may call it

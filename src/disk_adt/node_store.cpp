@@ -61,7 +61,7 @@ bool node_store::close() {
     if (!is_open()) return true;
     drop();
     const bool in_journal = records.number || slots_left.number;
-    if ((in_journal && !log.flush()) || !records.flush() || !slots_left.flush()) return false;
+    if ((in_journal && !log.flush(this)) || !records.flush() || !slots_left.flush()) return false;
     let_go();
     return true;
 }

@@ -20,6 +20,8 @@ public:
         return (*most - *least) / 64 <= ids.size;
     }
 
+    row_set() = default;  // none
+
     // In any order, one at least.
     explicit row_set(const adt::vector<u64>& ids) {
         const auto [least, most] = std::minmax_element(ids.begin(), ids.end());
@@ -51,8 +53,8 @@ public:
     }
 
 private:
-    u64 first;
-    u64 span;
+    u64 first = 0;
+    u64 span = 0;
     u64 count = 0;
     adt::vector<u64> bits;
 };

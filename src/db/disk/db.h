@@ -1,7 +1,7 @@
 // The database: a directory with a catalogue of tables, one directory for each table, and the
 // journal.
 //
-// One process opens a database at a time. Its two locks belong to the statements
+// One process opens a database at a time. Its locks belong to the statements
 // (db/sql/statement_locks.h).
 
 #pragma once
@@ -35,8 +35,9 @@ public:
     db(const db&) = delete;
     db& operator=(const db&) = delete;
 
-    mutable util::fair_lock lock;     // exclusive: nobody else uses a table
-    mutable util::fair_lock joining;  // shared: no table joins the database
+    mutable util::fair_lock lock;      // exclusive: nobody else uses a table
+    mutable util::fair_lock changing;  // shared: for who changes rows. Exclusive: nobody does
+    mutable util::fair_lock joining;   // shared: no table joins the database
 
     // False: the constructor has said why. Such an object holds no table and refuses every change.
     bool is_open() const;
@@ -103,7 +104,7 @@ public:
     bool take_tables(db& other);
 
     // The journal keeps what finished statements changed. When it has grown enough, somebody must
-    // call flush_journal while no statement runs.
+    // call flush_journal while no statement changes anything.
     bool wants_flush() const;
     bool must_flush() const;  // it can't wait for a better moment
     bool flush_journal();

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <mutex>
 #include <shared_mutex>
+#include <utility>
 
 #include "db/disk/tab_fd.h"
 #include "util/refuse.h"
@@ -23,8 +24,13 @@ bool large_change::pays(const tab& table, const id_list& ids) {
     return ids.size >= fewest && disk_adt::row_set::fits(ids, table.rows(), one_in);
 }
 
+large_change::large_change(tab& table) : large_change(table, disk_adt::row_set()) {}
+
 large_change::large_change(tab& table, const id_list& ids)
-    : table(table), changes(table.changes()), rows(ids) {
+    : large_change(table, disk_adt::row_set(ids)) {}
+
+large_change::large_change(tab& table, disk_adt::row_set gone)
+    : table(table), changes(table.changes()), everything(gone.size() == 0), rows(std::move(gone)) {
     for (auto at = table.columns.begin(); at; at = table.columns.next(at))
         columns.push_back(at->value.second.get());
 }
@@ -48,13 +54,17 @@ bool large_change::run() {
         const std::shared_lock reading(table.lock);
         if (!build(contents)) return false;
     }
-    const std::unique_lock nobody_else(table.owner.lock);
-    return table.changes() == changes && table.install(contents, table.now_id());
+    const tab::exchange_locks alone(table);
+    return is_current() && table.install(contents, everything ? 0 : table.now_id());
+}
+
+bool large_change::is_current() const {
+    return table.is_open() && (everything || table.changes() == changes);
 }
 
 // A column that is named twice can't be built twice, nor can a row that is.
 bool large_change::build(adt::vector<tab::content>& contents) {
-    if (!table.is_open() || table.changes() != changes || !columns.size) return false;
+    if (!is_current() || !(columns.size || everything)) return false;
     if (values.size && rows.size() != order.size) return false;
     parts.resize(columns.size);
     for (u64 c = 0; c < columns.size; ++c) {
@@ -62,7 +72,7 @@ bool large_change::build(adt::vector<tab::content>& contents) {
         if (std::find(columns.begin(), &columns[c], column) != &columns[c]) return false;
         parts[c] = {&rows, &order, values.size ? &values[c] : nullptr};
         contents.push_back({column, column->builder()});
-        contents[c].built->take(*column, parts[c]);
+        if (!everything) contents[c].built->take(*column, parts[c]);
     }
     return table.build_all(contents) == contents.size;
 }

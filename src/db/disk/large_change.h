@@ -18,7 +18,10 @@ public:
     // Whether this is faster than changing the rows where they are.
     static bool pays(const tab& table, const id_list& ids);
 
-    // Deletes rows of the table.
+    // Truncates the table.
+    explicit large_change(tab& table);
+
+    // Deletes rows of it.
     large_change(tab& table, const id_list& ids);
 
     // Updates them, like tab::update.
@@ -29,10 +32,13 @@ public:
     bool run();
 
 private:
+    large_change(tab& table, disk_adt::row_set gone);
     bool build(adt::vector<tab::content>& contents);
+    bool is_current() const;
 
     tab& table;
-    const u64 changes;  // of the table, when the rows were found
+    const u64 changes;              // of the table, when the rows were found
+    const bool everything = false;  // goes
     const disk_adt::row_set rows;
     row_order order;
     tab::row_target columns;

@@ -15,6 +15,7 @@
 #include <cstdio>
 #include <memory>
 #include <mutex>
+#include <shared_mutex>
 
 #include "adt/map.h"
 #include "adt/vector.h"
@@ -163,8 +164,8 @@ public:
 
     // Appends the records one by one; stops at the first that is refused.
     bool import_csv(const xstring& path, const xstring& separator, bool hex);
-    // Replaces the whole content: builds beside it, then takes the database's lock for the
-    // exchange. big only chooses the messages of the load for large files.
+    // Replaces the whole content: builds beside it, then takes the table's lock for the exchange.
+    // big only chooses the messages of the load for large files.
     bool load_columns(const xstring& path, const xstring& separator, bool hex, bool big);
     // The statements that make this table again, under the given name.
     bool save_as_sql(const xstring& path, const xstring& table_name, bool overwrite) const;
@@ -209,6 +210,19 @@ public:
 private:
     friend class db;
     friend class large_change;
+
+    // What the exchange of the table's files waits for: who uses the table, and who changes another
+    // one, since the journal is flushed before. Others may go on reading.
+    struct exchange_locks {
+        explicit exchange_locks(const tab& table)
+            : using_database(table.owner.lock),
+              nobody_else(table.lock),
+              nobody_changes(table.owner.changing) {}
+
+        const std::shared_lock<util::fair_lock> using_database;
+        const std::unique_lock<util::fair_lock> nobody_else;
+        const std::unique_lock<util::fair_lock> nobody_changes;
+    };
 
     // New content for a column, built beside its files (column_builder.h).
     struct content {
@@ -281,7 +295,7 @@ public:
     // always be the same. Nobody else may gather rows for the table meanwhile.
     u64 add(const row_target& to, const adt::vector<val>& values);
 
-    // All or none. Takes the database's lock for it. False, too, when the table has had rows.
+    // All or none. Takes the table's lock for it. False, too, when the table has had rows.
     bool install(tab& table);
 
 private:

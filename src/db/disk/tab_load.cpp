@@ -114,7 +114,7 @@ bool tab::load_columns(const xstring& path, const xstring& separator, bool hex, 
     const u64 built = build_all(contents);
     if (built < contents.size)
         return util::refuse("the column named %.*s insert failed.\n", from[built].name);
-    const std::unique_lock nobody_else(owner.lock);
+    const exchange_locks alone(*this);
     return install(contents, rows);
 }
 
@@ -138,7 +138,7 @@ u64 tab::first_rows::add(const row_target& to, const adt::vector<val>& values) {
 
 bool tab::first_rows::install(tab& table) {
     if (!rows || table.build_all(contents) < contents.size) return false;
-    const std::unique_lock nobody_else(table.owner.lock);
+    const exchange_locks alone(table);
     return table.now_id() == 0 && table.install(contents, rows);
 }
 

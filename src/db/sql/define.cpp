@@ -2,6 +2,7 @@
 
 #include "algorithm/str.h"
 #include "db/disk/column_files.h"
+#include "db/disk/large_change.h"
 #include "db/sql/evaluators.h"
 #include "db/sql/literals.h"
 #include "util/refuse.h"
@@ -127,7 +128,9 @@ bool eval_drop(sql& engine, const node& statement, dataset&) {
 
 bool eval_truncate(sql& engine, const node& statement, dataset&) {
     tab* table = table_of(engine.database, statement);
-    return table && table->truncate();
+    if (!table || !engine.later) return false;  // it has failed
+    *engine.later = std::make_unique<disk::large_change>(*table);
+    return true;
 }
 
 bool eval_show_tabs(sql& engine, const node&, dataset& out) {

@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <mutex>
+#include <shared_mutex>
 #include <utility>
 
 #include "db/disk/commit_unit.h"
@@ -32,15 +33,18 @@ constexpr std::chrono::milliseconds long_time(200);
 constexpr u64 many_nodes = 10000;
 
 // The journal is written out while no statement runs. When one does, this can wait, but not for
-// ever: then one thread waits and the others go on.
+// ever: then one thread waits for those that change something.
 void tidy_up(disk::db& database) {
     if (!database.wants_flush()) return;
     static std::mutex waiting;
     std::unique_lock only_one(waiting, std::defer_lock);
-    std::unique_lock nobody_else(database.lock, std::try_to_lock);
+    const std::unique_lock nobody_else(database.lock, std::try_to_lock);
+    std::shared_lock using_database(database.lock, std::defer_lock);
+    std::unique_lock nobody_changes(database.changing, std::defer_lock);
     if (!nobody_else) {
         if (!database.must_flush() || !only_one.try_lock()) return;
-        nobody_else.lock();
+        using_database.lock();
+        nobody_changes.lock();
     }
     if (commit_unit::settle(database)) database.flush_journal();
 }

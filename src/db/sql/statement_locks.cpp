@@ -66,7 +66,10 @@ void statement_locks::take(disk::db& database, const node& statement, access nee
     }
     if (needs == access::columns) return;
     using_database = share(database.lock);
-    if (needs == access::alone) return;
+    if (needs == access::alone) {
+        changes = share(database.changing);
+        return;
+    }
 
     // Tables may appear until joining is locked, which comes last: then this begins again.
     for (u64 locked = ~u64{0};;) {
@@ -79,15 +82,16 @@ void statement_locks::take(disk::db& database, const node& statement, access nee
             util::refuse("not exists table named %.*s\n", missing);
             return;
         }
-        if (tables.count != locked) lock(database, tables);
+        if (tables.count != locked) lock(database, tables, needs == access::make);
         if (complete || tables.count == locked) break;
         locked = tables.count;
         none_joins = share(database.joining);
     }
 }
 
-void statement_locks::lock(const disk::db& database, const table_list& tables) {
+void statement_locks::lock(const disk::db& database, const table_list& tables, bool makes) {
     none_joins = {};
+    changes = {};
     changing = {};
     reading = {};
     good = true;
@@ -100,10 +104,12 @@ void statement_locks::lock(const disk::db& database, const table_list& tables) {
         }
         good = good && table.can_be_used();
     }
+    if (makes || changing.size) changes = share(database.changing);
 }
 
 void statement_locks::leave_tables() {
     none_joins = {};
+    changes = {};
     changing = {};
     reading = {};
     using_database = {};

@@ -1,15 +1,19 @@
 // All locks of one statement, taken once, before it runs. Evaluators lock nothing.
 //
 // They nest in this order:
-//   1. sql::tmt: exclusive for what closes or replaces the files of columns (drop, alter,
-//      truncate), shared for everything else;
-//   2. the database's: shared. Exclusive, for a moment, to tidy up between two statements and to
-//      put new files in place;
+//   1. sql::tmt: exclusive for what closes the files of columns (drop, alter), shared for
+//   everything
+//      else;
+//   2. the database's: shared. Exclusive when all tables are exchanged, and between two statements
+//      when nobody is there;
 //   3. the tables', in the order of their names: exclusive for those that the statement changes,
 //      shared for those it reads;
-//   4. the one for tables that join the database: exclusive when one does, shared for a backup and
+//   4. the one of changes: shared for who changes or makes a table. Exclusive, for a moment, to
+//   write
+//      out the journal and to put new files in place;
+//   5. the one for tables that join the database: exclusive when one does, shared for a backup and
 //      for who names a table that doesn't exist, as none may appear while the statement runs.
-//   (5. the columns': the table operations take these themselves.)
+//   (6. the columns': the table operations take these themselves.)
 //
 // A session whose last statement was long gives way to who waits for a lock: most send such
 // statements again and again.
@@ -51,7 +55,7 @@ private:
     using exclusive = std::unique_lock<util::fair_lock>;
 
     void take(disk::db& database, const node& statement, access needs);
-    void lock(const disk::db& database, const table_list& tables);
+    void lock(const disk::db& database, const table_list& tables, bool makes);
     shared share(util::fair_lock& lock) const;
 
     clock::duration& held;
@@ -65,6 +69,7 @@ private:
     shared using_database;
     adt::vector<shared> reading;
     adt::vector<exclusive> changing;
+    shared changes;
     shared none_joins;
 };
 

@@ -19,7 +19,7 @@ constexpr struct row {
     {r_create, access::make, eval_create},
     {r_alter, access::alone, eval_alter},
     {r_drop, access::alone, eval_drop},
-    {r_truncate, access::alone, eval_truncate},
+    {r_truncate, access::tables, eval_truncate},
     {r_show_tabs, access::tables, eval_show_tabs},
     {r_fields_of, access::tables, eval_fields_of},
     {r_rows_of, access::tables, eval_rows_of},
