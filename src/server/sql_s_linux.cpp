@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "algorithm/hash.h"
 #include "server/event_loop.h"
 #include "util/load_settings.h"
 #include "util/process.h"
@@ -81,6 +82,21 @@ bool parse_param(int argc, char** argv, server_settings& set) {
     return true;
 }
 
+// Who writes the password itself into the file can't log in with it.
+bool is_hash(const xstring& password) {
+    return password.length == db::hash_passwd("").length &&
+           std::strspn(password.data, "0123456789ABCDEF") == password.length;
+}
+
+void add_user(const algorithm::toml::table& user, server_settings& set) {
+    if (!user.has_key("name") || !user.has_key("password")) return;
+    const xstring name = user.get("name", xstring()), password = user.get("password", xstring());
+    set.users.insert(name, password);
+    if (!is_hash(password))
+        std::printf("the password of %.*s is no hash: select hash_passwd(\"...\") shows it.\n",
+                    static_cast<int>(name.length), name.data);
+}
+
 // has_port: the command line named one.
 void load_conf(server_settings& set, bool has_port) {
     algorithm::toml reader;
@@ -94,11 +110,8 @@ void load_conf(server_settings& set, bool has_port) {
     if (port != set.def_port && has_port)
         std::printf("the port in qel_rdb.toml, %d, comes first.\n", port);
     set.def_port = port;
-    for (const algorithm::toml::val* entry : root->sub("users").list("users_list")) {
-        const algorithm::toml::table& user = entry->sub();
-        if (user.has_key("name") && user.has_key("password"))
-            set.users.insert(user.get("name", xstring()), user.get("password", xstring()));
-    }
+    for (const algorithm::toml::val* entry : root->sub("users").list("users_list"))
+        add_user(entry->sub(), set);
     util::load_engine_settings(*root);
 }
 

@@ -107,7 +107,7 @@ class ClientsTest(ServerTest):
         heavy.send(text('select hash_passwd(x2str64(n)) as h from t'))
         server.wait_for_work()
         waiting = self.client()
-        waiting.send(text('truncate table t'))  # has to be alone
+        waiting.send(text('drop table t'))  # has to be alone
         for i in range(3):
             self.assertEqual(client.numbers('select n from t where n == 7'), [7])
             self.assertEqual(client.run(f'insert into u (n) values ({i})'), DONE)

@@ -68,6 +68,7 @@ class StartTest(ServerTest):
                 server = self.program(port, '-tm', 4)
                 server.wait_for('run')
                 self.assertEqual('load conf failed' in server.printed, not taken)
+                self.assertEqual(server.has_printed('bob is no hash'), 'first' in (configuration or ''))
                 with Client(port, logged_in=False) as client:
                     self.assertEqual(client.ask(login()), answer)
                 server.end()

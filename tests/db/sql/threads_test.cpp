@@ -1,10 +1,13 @@
 // Engines of several threads on one database.
 
 #include <atomic>
+#include <future>
+#include <shared_mutex>
 #include <thread>
 
 #include "disk_adt/frame_pool.h"
 #include "engine.h"
+#include "other_size.h"
 
 namespace vor::db::sql {
 namespace {
@@ -111,6 +114,28 @@ TEST(threads, change_all_rows_of_a_table_beside_others) {
     EXPECT_EQ(e.run("delete from t where v > 0"), "ok");
     EXPECT_EQ(e.run("rows_of t"), "rows: " + std::to_string(inserted));
     EXPECT_EQ(e.faults(), "");
+}
+
+// The journal is written out and files are exchanged meanwhile.
+TEST(threads, change_a_table_beside_a_long_select_from_another) {
+    const other_size journal("journal", 4000), large("rows of a large change", 2);
+    engine e;
+    for (const char* s : {"create table a (v i32(true))", "create table b (v i32())"})
+        ASSERT_EQ(e.run(s), "ok");
+    engine::make_file("file b.csv: v⏎1⏎2⏎3⏎");
+
+    const std::shared_lock statement(sql::tmt), database(e.database->lock);
+    const std::shared_lock select(e.database->tab_of("a")->lock);
+    const std::future<void> changes = std::async(std::launch::async, [&e] {
+        for (int i = 0; i < 200; ++i)
+            EXPECT_TRUE(
+                run(*e.database, ("insert into b (v) values (" + std::to_string(i) + ")").data()));
+        for (const char* s : {"delete from b where v > 2", "truncate table b",
+                              "load b from csv path = \"b.csv\"", "update b set v = v + 10"})
+            EXPECT_TRUE(run(*e.database, s)) << s;
+    });
+    EXPECT_EQ(changes.wait_for(std::chrono::minutes(1)), std::future_status::ready);
+    EXPECT_EQ(show(*e.database->tab_of("b")), "1:11 2:12 3:13");
 }
 
 // Far less than one index fits: each thread gives back what the others' columns hold, changed or
