@@ -6,6 +6,7 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
+#include <new>
 
 #include "db/disk/column_files.h"
 #include "disk_adt/record_field.h"
@@ -40,6 +41,11 @@ void put_name(const xstring_view& name, u8* field) {
     if (n) std::memcpy(field, name.data, n);
 }
 
+bool write_op(rec_file& log, catalogue::op code) {
+    const u8 bytes[record_slot] = {u8(code), u8(code), u8(code)};
+    return log.write(0, bytes, sizeof bytes);
+}
+
 xstring get_name(const u8* field) {
     const char* text = reinterpret_cast<const char*>(field);
     return xstring(text, ::strnlen(text, catalogue::name_length));
@@ -64,7 +70,7 @@ bool catalogue::create(const adt::vector<xstring>& names) {
     if (!meta.sync() || !meta.resize(slot_count * (name_length + detail_length))) return false;
     failed = path_of(dir, log_file);
     // A record that is there belongs to slots which are gone.
-    return log.open(failed, rec_file::mode::create) && (log.length() == 0 || disarm());
+    return log.open(failed, rec_file::mode::create) && (log.length() == 0 || disarm(false));
 }
 
 bool catalogue::is_cut(const xstring& dir) {
@@ -180,8 +186,19 @@ bool catalogue::arm(op code, u64 index, const slot* before) {
         put_name(before->name, record + record_name);
         std::memcpy(record + record_details, before->details, detail_length);
     }
-    const u8 armed[record_slot] = {u8(code), u8(code), u8(code)};
-    return log.write(0, record, sizeof record) && log.write(0, armed, sizeof armed);
+    if (!log.write(0, record, sizeof record) || !write_op(log, code)) return false;
+    armed = code;
+    return true;
+}
+
+// False: the record counts as before. What a failed sync has lost is written again by the next try.
+bool catalogue::disarm(bool lasts) {
+    if (write_op(log, op::finished) && (!lasts || log.sync())) {
+        armed = op::finished;
+        return true;
+    }
+    (void)write_op(log, armed);
+    return false;
 }
 
 // The files that a change is about to bring in: a table's directory or built columns.
@@ -190,18 +207,13 @@ bool catalogue::sync_new(op code, const xstring_view& name) const {
     return code != op::make || sync_files(path_of(dir, name), "");
 }
 
-bool catalogue::disarm() {
-    const u8 finished[record_slot] = {};
-    return log.write(0, finished, sizeof finished);
-}
-
 // False: it couldn't be done, and must be before anything else happens.
 bool catalogue::repair(owner& files) {
     const xstring backup = path_of(dir, backup_file);
     u8 record[record_length] = {};
-    const bool armed = log.read(0, record, sizeof record) >= i64(record_slot) && record[0] &&
-                       record[0] == record[1] && record[1] == record[2];
-    if (armed) {
+    const bool counts = log.read(0, record, sizeof record) >= i64(record_slot) && record[0] &&
+                        record[0] == record[1] && record[1] == record[2];
+    if (counts) {
         if (disk_adt::file_exists(backup)) {
             std::printf(
                 "%s%s backup file is exists, last undo operation is not succefull, "
@@ -209,8 +221,11 @@ bool catalogue::repair(owner& files) {
                 backup_file, detail_length ? "" : " db");
         }
         if (!put_right(record, files)) return false;
-        if (!sync_files(dir, "") || !disarm() || !log.sync()) return true;
+        // A record that stays on the device does no harm: the same once more changes nothing.
+        const bool done = sync_files(dir, "") && disarm(true);
+        if (!done) return armed = op::finished, true;
     }
+    armed = op::finished;
     ::unlink(backup.data);
     return true;
 }
@@ -226,19 +241,16 @@ bool catalogue::put_right(const u8* record, owner& files) {
     const u8* details = record + record_details;
     switch (op(record[0])) {
         case op::make:
-            if (now.length) files.remove_files(now);
-            return sync_dir(dir) && clear(index);
+            return (!now.length || files.remove_files(now)) && sync_dir(dir) && clear(index);
         case op::rename:
-            if (!(now == before)) files.move_files(now, before);
-            // Until then the slot tells where the files may be.
-            return sync_dir(dir) && rename(index, before);
+            // Until the slot has it, too, that tells where the files may be.
+            return (now == before || files.move_files(now, before)) && sync_dir(dir) &&
+                   rename(index, before);
         case op::drop:
-            if (!clear(index)) return false;
-            files.remove_files(before);
-            return true;
+            return clear(index) && files.remove_files(before);
         case op::alter:
-            files.bring_back_files(now);
-            return meta.write(at + name_length, details, written_length(details, detail_length));
+            return files.bring_back_files(now) &&
+                   meta.write(at + name_length, details, written_length(details, detail_length));
         case op::install:
             return files.install_files();
         default:
@@ -246,52 +258,59 @@ bool catalogue::put_right(const u8* record, owner& files) {
     }
 }
 
-catalogue::change::change(catalogue& c, op code, const xstring_view& name, bool lasts, u64 wanted)
-    : owner(c), lasts(lasts) {
-    if (c.half_way) return;
-    const catalogue::slot* before = nullptr;
+// Arms the record. none: refused, and the reason is told.
+u64 catalogue::begin(op code, const xstring_view& name, bool lasts, u64 wanted) {
+    const slot* before = nullptr;
     u64 index = 0;
     if (code == op::make) {
-        index = c.free_slot(wanted);
-        if (index == none && wanted == none)
-            util::refuse("%.*s holds as many names as it can.\n", c.dir);
+        index = free_slot(wanted);
+        if (index == none) util::refuse("%.*s holds as many names as it can.\n", dir);
     } else if (code != op::install) {
-        before = c.find(name);
+        before = find(name);
         index = before ? before->index : none;
     }
-    if (index == none) return;
-    if (lasts && !c.sync_new(code, name)) {
-        util::report_errno(c.dir);
-    } else if (!c.arm(code, index, before) || (lasts && !c.log.sync())) {
-        c.refuse_file(log_file);
-        (void)c.disarm();  // or the next opening would do what was refused
-    } else {
-        slot = index;
+    if (index == none) return none;
+    if (lasts && !sync_new(code, name)) {
+        util::report_errno(dir);
+        return none;
+    }
+    if (arm(code, index, before) && (!lasts || log.sync())) return index;
+    refuse_file(log_file);
+    if (is_half_way()) (void)disarm(lasts);
+    return none;
+}
+
+bool catalogue::finish(bool lasts) {
+    return ((!lasts || (meta.sync() && sync_dir(dir))) && disarm(lasts)) || util::report_errno(dir);
+}
+
+bool catalogue::try_to_repair(owner& files) {
+    try {
+        return repair(files) && read_slots();
+    } catch (const std::bad_alloc&) {
+        return false;
     }
 }
 
-catalogue::change::~change() {
-    if (std::uncaught_exceptions() > exceptions) {
-        leave_to_repair();
-    } else {
-        (void)finish();
+bool catalogue::change(op code, const xstring_view& name, owner& files,
+                       const std::function<bool(u64 slot)>& work, u64 wanted) {
+    if (is_half_way() && !try_to_repair(files))
+        return util::refuse("%.*s: an earlier change is unfinished.\n", dir);
+    const u64 said = util::lines_said();
+    try {
+        const u64 slot = begin(code, name, files.lasts, wanted);
+        if (slot != none && work(slot) && finish(files.lasts)) return true;
+        if (slot != none && said == util::lines_said()) util::report_errno(dir);
+    } catch (const std::bad_alloc&) {
+        util::refuse("%.*s: the change needs more memory than is free.\n", dir);
     }
-}
+    if (!is_half_way()) return false;
 
-void catalogue::change::leave_to_repair() {
-    if (slot == none) return;
-    slot = none;
-    owner.half_way = true;
-    std::printf("%s: an unfinished change is repaired when the database is opened again.\n",
-                owner.dir.data);
-}
-
-bool catalogue::change::finish() {
-    const auto synced = [&] { return owner.meta.sync() && sync_dir(owner.dir); };
-    if (slot != none && !((!lasts || synced()) && owner.disarm() && (!lasts || owner.log.sync())))
-        leave_to_repair();
-    slot = none;
-    return !owner.half_way;
+    const bool goes_on = armed == op::drop || armed == op::install;
+    files.close_files();
+    if (try_to_repair(files)) return goes_on;
+    return util::refuse("%.*s: the change is %s when the database is opened again.\n", dir,
+                        goes_on ? "completed" : "taken back");
 }
 
 void pack(const column_def& column, u8* details) {
@@ -308,6 +327,9 @@ void pack(const column_def& column, u8* details) {
 
 // A size that no type of its kind has means the nearest one.
 static val_info type_in(const u8* details) {
+    // Behind a name, only damage leaves nothing: no integer has the range from 0 to 0.
+    if (std::all_of(details, details + catalogue::column_details, [](u8 b) { return b == 0; }))
+        return {};
     const u8 size = details[0];
     const u8 kind = details[2];
     if (kind == kind_integer) return {std::min<u8>(size, 3), details[1], kind};

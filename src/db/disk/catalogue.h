@@ -18,13 +18,13 @@
 //     293   end; behind it the database keeps its journal (disk_adt/journal.h)
 //
 // A change arms the record, does its work on slot and files, then writes the finished mark. Opening
-// a catalogue whose record is armed undoes a new, rename or alter and completes a drop or install.
-// Each of these steps is on the device before the next one begins, and so is all that was done
-// before the change.
+// a catalogue whose record is armed undoes a new, rename or alter and completes a drop or install;
+// so does a change that fails on the way. Each of these steps is on the device before the next one
+// begins, and so is all that was done before the change.
 
 #pragma once
 
-#include <exception>
+#include <functional>
 
 #include "adt/vector.h"
 #include "adt/xstring.h"
@@ -37,20 +37,26 @@ namespace vor::db::disk {
 using adt::string::xstring;
 using adt::string::xstring_view;
 
+enum class catalogue_op : u8 { finished, make, rename, drop, alter, install };
+
 class catalogue {
 public:
+    using op = catalogue_op;
     static constexpr u64 none = ~u64{0};
     static constexpr u64 slot_count = 4096;
     static constexpr u64 name_length = 256;
     static constexpr u64 column_details = 26;
 
-    enum class op : u8 { finished, make, rename, drop, alter, install };
-
-    // What repair does to the files behind a name.
+    // What a change that stops half-way does to the files behind its name. False: it couldn't be
+    // done; doing it again goes on.
     struct owner {
-        virtual void move_files(const xstring& from, const xstring& to) = 0;
-        virtual void remove_files(const xstring& name) = 0;
-        virtual void bring_back_files(const xstring&) {}
+        // Nothing needs to last of a table that isn't registered yet.
+        bool lasts = true;
+
+        virtual void close_files() {}  // they are open when the change began in this process
+        virtual bool move_files(const xstring& from, const xstring& to) = 0;
+        virtual bool remove_files(const xstring& name) = 0;
+        virtual bool bring_back_files(const xstring&) { return true; }
         virtual bool install_files() { return true; }
 
     protected:
@@ -83,42 +89,29 @@ public:
     bool clear(u64 index);
     [[nodiscard]] bool sync() const { return meta.sync(); }
 
-    // A change that is under way. Every return from its scope writes the finished mark, so a
-    // refused change never leaves the record armed. An exception leaves files half-way: the record
-    // stays, the next opening repairs, and until then no other change begins.
-    class change {
-    public:
-        // name: the one to be changed; for a new one, any. False when it has no slot (or none is
-        // free).
-        // Nothing needs to last of a table that isn't registered yet. wanted: the slot of a new
-        // one; none takes the first that is free.
-        change(catalogue& c, op code, const xstring_view& name, bool lasts = true,
-               u64 wanted = none);
-        ~change();
-        change(const change&) = delete;
-        change& operator=(const change&) = delete;
+    // Changes a name and the files behind it: work(slot) does it while the record is armed. name:
+    // the one to be changed; for a new one or an install, any. wanted: the slot of a new one; none
+    // takes the first that is free.
+    //
+    // False: it was refused, and nothing has changed. Whatever stops it on the way, memory that
+    // runs out, too, the repair of the next opening is done at once: so a drop or an install that
+    // has begun succeeds. Only when that fails as well, it is left to the next opening; a message
+    // says so, and what it says will have become of the change.
+    bool change(op code, const xstring_view& name, owner& files,
+                const std::function<bool(u64 slot)>& work, u64 wanted = none);
 
-        explicit operator bool() const { return slot != none; }
-        [[nodiscard]] bool finish();
-        void leave_to_repair();
-
-        u64 slot = none;
-
-    private:
-        catalogue& owner;
-        const bool lasts;
-        const int exceptions = std::uncaught_exceptions();
-    };
-
-    // A change was left to the repair: the files don't fit together.
-    bool is_half_way() const { return half_way; }
+    // A change was left to the next opening: the files don't fit together.
+    bool is_half_way() const { return armed != op::finished; }
 
 private:
     bool read_slots();
     bool repair(owner& files);
     bool put_right(const u8* record, owner& files);
+    bool try_to_repair(owner& files);
+    u64 begin(op code, const xstring_view& name, bool lasts, u64 wanted);
+    bool finish(bool lasts);
     bool arm(op code, u64 index, const slot* before);
-    bool disarm();
+    bool disarm(bool lasts);
     bool refuse_file(const char* file) const;  // for what errno says
     bool sync_new(op code, const xstring_view& name) const;
     u64 free_slot(u64 wanted) const;
@@ -126,7 +119,7 @@ private:
     xstring dir;
     u64 detail_length;
     xstring failed;
-    bool half_way = false;
+    op armed = op::finished;  // what the record says
     disk_adt::rec_file meta;
     disk_adt::rec_file log;
     adt::vector<slot> slots;

@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <climits>
 #include <cstdio>
@@ -27,6 +28,9 @@ constexpr const char* suffixes[] = {".dt", ".dt.undo.log", ".iu", ".iu.undo.log"
 // Free slots before records: a kill in between leaves an empty stack beside the old tree, never an
 // old stack beside the new one.
 constexpr const char* built_suffixes[] = {".us", ".dt", ".iu", ".ix", ".ih"};
+
+// What the others are made from.
+constexpr const char* sources[] = {".dt", ".ix", ".ih"};
 
 constexpr const char* aside = ".will_delete";
 constexpr const char* fresh = ".new";
@@ -54,12 +58,14 @@ bool rename_all(const xstring& from, const char* tail, const xstring& to, const 
 
 // Destructors clean up this way: it asks for no memory.
 template <u64 n>
-void remove_all(const xstring& prefix, const char* const (&suffixes)[n], const char* tail) {
+bool remove_all(const xstring& prefix, const char* const (&suffixes)[n], const char* tail) {
     char path[PATH_MAX];
+    bool done = true;
     for (const char* suffix : suffixes) {
         std::snprintf(path, sizeof path, "%s%s%s", prefix.data, suffix, tail);
-        ::unlink(path);
+        done &= ::unlink(path) == 0 || errno == ENOENT;
     }
+    return done;
 }
 
 void add_once(adt::vector<xstring>& list, const xstring_view& name) {
@@ -98,10 +104,10 @@ bool rename(const xstring& from, const xstring& to) {
     return rename_all(from, "", to, "");
 }
 
-void remove(const xstring& prefix) {
-    remove_all(prefix, suffixes, "");
+bool remove(const xstring& prefix) {
     remove_aside(prefix);
     remove_new(prefix);
+    return remove_all(prefix, suffixes, "");
 }
 
 bool exist(const xstring& prefix) {
@@ -112,8 +118,8 @@ bool exist(const xstring& prefix) {
 }
 
 bool hold_rows(const xstring& prefix) {
-    return disk_adt::file_exists(prefix + ".dt") || disk_adt::file_exists(prefix + ".ix") ||
-           disk_adt::file_exists(prefix + ".ih");
+    return std::any_of(std::begin(sources), std::end(sources),
+                       [&](const char* suffix) { return disk_adt::file_exists(prefix + suffix); });
 }
 
 xstring fault_of(const xstring& prefix) {
@@ -129,10 +135,10 @@ bool set_aside(const xstring& prefix) {
     return rename_all(prefix, "", prefix, aside);
 }
 
-void bring_back(const xstring& prefix) {
-    for (const char* suffix : suffixes) {
-        rename_if_there(prefix + suffix + aside, prefix + suffix);
-    }
+bool bring_back(const xstring& prefix) {
+    return std::all_of(std::begin(suffixes), std::end(suffixes), [&](const char* suffix) {
+        return rename_if_there(prefix + suffix + aside, prefix + suffix);
+    });
 }
 
 void remove_aside(const xstring& prefix) {
@@ -169,6 +175,18 @@ leftovers find_leftovers(const xstring& dir) {
                 add_once(found.with_aside, xstring_view(file.data, file.length - end.length));
             }
         }
+    }
+    return found;
+}
+
+adt::vector<xstring> columns_in(const xstring& dir) {
+    adt::vector<xstring> found;
+    const dir_handle handle(::opendir(dir.data));
+    while (const dirent* entry = handle ? ::readdir(handle.get()) : nullptr) {
+        const xstring_view file(entry->d_name);
+        for (const char* suffix : sources)
+            if (ends_with(file, suffix))
+                found.push_back({file.data, file.length - std::strlen(suffix)});
     }
     return found;
 }

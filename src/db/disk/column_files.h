@@ -37,10 +37,10 @@ namespace column_files {
 
 // False when a file that exists couldn't be renamed: those already moved have then been moved back.
 bool rename(const xstring& from, const xstring& to);
-void remove(const xstring& prefix);  // also what an interrupted change left under this prefix
+bool remove(const xstring& prefix);  // also what an interrupted change left under this prefix
 
 bool set_aside(const xstring& prefix);   // to .will_delete; like rename on failure
-void bring_back(const xstring& prefix);  // .will_delete files replace what stands in their place
+bool bring_back(const xstring& prefix);  // .will_delete files replace what stands in their place
 void remove_aside(const xstring& prefix);
 
 // Whether there is any of them, and one of those that the others are made from.
@@ -60,6 +60,9 @@ struct leftovers {
     adt::vector<xstring> with_aside;  // columns that have .will_delete files
 };
 leftovers find_leftovers(const xstring& dir);
+
+// The columns whose rows or index lie there, some of them twice.
+adt::vector<xstring> columns_in(const xstring& dir);
 
 // What the directory says about its files is on the device: their names, not their content.
 bool sync_dir(const xstring& dir);

@@ -37,13 +37,13 @@ bool refuse_to_open(const xstring& fault) {
     return util::refuse("%.*s: the database is not open.\n", fault);
 }
 
-// The directories that hold a table.
-adt::vector<xstring> tables_in(const xstring& dir) {
+// The directories that are called like a table and for which it holds.
+template <class condition>
+adt::vector<xstring> tables_in(const xstring& dir, condition holds) {
     adt::vector<xstring> found;
     if (DIR* handle = ::opendir(dir.data)) {
         while (const dirent* entry = ::readdir(handle)) {
-            const xstring path = path_of(dir, entry->d_name);
-            if (usable_table_name(entry->d_name) && catalogue::exists(path) && !is_unfinished(path))
+            if (usable_table_name(entry->d_name) && holds(path_of(dir, entry->d_name)))
                 found.push_back(entry->d_name);
         }
         ::closedir(handle);
@@ -51,19 +51,33 @@ adt::vector<xstring> tables_in(const xstring& dir) {
     return found;
 }
 
+adt::vector<xstring> finished_tables(const xstring& dir) {
+    return tables_in(
+        dir, [](const xstring& path) { return catalogue::exists(path) && !is_unfinished(path); });
+}
+
 // A table's directory, as the repair of the catalogue moves and removes it.
 struct tables_of_dir final : catalogue::owner {
-    explicit tables_of_dir(const xstring& directory) : dir(directory) {}
+    explicit tables_of_dir(const xstring& directory, std::function<void()> close_it = {})
+        : dir(directory), close(std::move(close_it)) {}
 
-    void move_files(const xstring& from, const xstring& to) override {
-        if (!usable_table_name(from) || !usable_table_name(to)) return;
-        std::rename(path_of(dir, from).data, path_of(dir, to).data);
+    void close_files() override {
+        if (close) close();
     }
-    void remove_files(const xstring& name) override {
-        if (usable_table_name(name)) remove_tree(path_of(dir, name));
+    bool move_files(const xstring& from, const xstring& to) override {
+        return !usable_table_name(from) || !usable_table_name(to) ||
+               std::rename(path_of(dir, from).data, path_of(dir, to).data) == 0 || errno == ENOENT;
+    }
+    // What can't be removed now goes at the next opening.
+    bool remove_files(const xstring& name) override {
+        if (!usable_table_name(name)) return true;
+        const xstring path = path_of(dir, name);
+        mark_unfinished(path, true);
+        return remove_tree(path) || is_unfinished(path);
     }
 
     const xstring& dir;
+    const std::function<void()> close;
 };
 
 }  // namespace
@@ -74,17 +88,14 @@ db::db(const xstring& path) : dir(path), log(std::make_unique<disk_adt::journal>
     disk_adt::frame_pool::give(disk_adt::frame_pool::take());
     if (!open()) return;
     remove_tree(workshop());
-    adt::vector<xstring> left;
-    if (DIR* handle = ::opendir(dir.data)) {
-        while (const dirent* entry = ::readdir(handle)) {
-            if (!usable_table_name(entry->d_name) || meta->find(xstring_view(entry->d_name)))
-                continue;
-            if (is_unfinished(path_of(dir, entry->d_name))) left.push_back(entry->d_name);
-        }
-        ::closedir(handle);
-    }
-    for (const xstring& name : left) remove_tree(path_of(dir, name));
+    remove_unfinished();
     open_tables();
+}
+
+// What a killed process had not registered yet, or had dropped.
+void db::remove_unfinished() {
+    for (const xstring& name : tables_in(dir, is_unfinished))
+        if (!meta->find(name)) remove_tree(path_of(dir, name));
 }
 
 db::~db() {
@@ -103,11 +114,12 @@ bool db::open() {
     auto slots = std::make_unique<catalogue>(dir, 0);
     const bool made = catalogue::exists(dir);
     adt::vector<xstring> found;
-    if (!made || catalogue::is_cut(dir)) found = tables_in(dir);
+    if (!made || catalogue::is_cut(dir)) found = finished_tables(dir);
     // A process that was killed in here may have left an empty one.
     const bool fresh = !made || (catalogue::is_cut(dir) && found.size == 0);
     if (fresh) {
-        ::mkdir(dir.data, 0775);
+        if (::mkdir(dir.data, 0775) != 0 && errno != EEXIST)
+            return refuse_to_open(dir + ": " + std::strerror(errno));
         if (!slots->create(found)) return refuse_to_open(slots->failure());
         if (found.size)
             std::printf("%s/meta is made anew from the tables' directories.\n", dir.data);
@@ -139,6 +151,12 @@ void db::open_tables() {
         if (tables.find(slot.name)) continue;
         auto table = std::make_unique<tab>(*this, slot.name, true);
         tables.insert_or_assign(slot.name) = std::move(table);
+    }
+    // Nothing must go on as if they had never been there.
+    for (const xstring& name : finished_tables(dir)) {
+        if (tables.find(name)) continue;
+        auto table = std::make_unique<tab>(*this, name, path_of(dir, "meta") + " has lost it");
+        tables.insert_or_assign(name) = std::move(table);
     }
 }
 
@@ -216,33 +234,40 @@ std::unique_ptr<tab> db::open_tab(const xstring& name, claim taken) {
     return table;
 }
 
+bool db::change_tables(catalogue_op code, const xstring& name,
+                       const std::function<bool(u64 slot)>& work, std::function<void()> end_table,
+                       u64 slot) {
+    tables_of_dir files(dir, std::move(end_table));
+    return meta->change(code, name, files, work, slot);
+}
+
 bool db::insert_tab(std::unique_ptr<tab> table, u64 slot) {
     if (!is_open() || !table || !table->claimed || !commit_unit::settle(*this)) return false;
     const std::unique_lock one_at_a_time(joining);
-    catalogue::change change(*meta, catalogue::op::make, table->name(), true, slot);
-    if (!change || !meta->write(change.slot, table->name(), nullptr)) return false;
-    const u64 slot_taken = change.slot;
-    table->registered = change.finish();
-    if (!table->registered) {
-        (void)meta->clear(slot_taken);
-        return false;
-    }
-    mark_unfinished(path_of(dir, table->name()), false);
+    const xstring name = table->name(), path = path_of(dir, name);
+    const auto write = [&](u64 free) { return meta->write(free, name, nullptr); };
+    const auto end_table = [&] { table.reset(); };
+    if (!change_tables(catalogue_op::make, name, write, end_table, slot)) return false;
+    table->registered = true;
+    mark_unfinished(path, false);
     table->claimed.keep();
     const std::lock_guard hold(names);
-    tables.find(table->name())->value.second = std::move(table);
+    tables.find(name)->value.second = std::move(table);
     return true;
 }
 
 bool db::drop_tab(const xstring& name) {
     tab* table = tab_of(name);
     if (!table || !commit_unit::settle(*this) || !flush_journal()) return false;
-    if (!table->registered) return tables.erase(name);
-    catalogue::change change(*meta, catalogue::op::drop, name);
-    if (!change || !meta->clear(change.slot)) return false;
-    table->registered = false;
-    mark_unfinished(path_of(dir, name), true);
-    return tables.erase(name);  // with its directory
+    const auto remove = [&] {
+        if (table->registered) mark_unfinished(path_of(dir, name), true);
+        table->registered = false;
+        return tables.erase(name);  // with its directory
+    };
+    if (!meta->find(name)) return remove();
+    return change_tables(
+        catalogue_op::drop, name, [&](u64 slot) { return meta->clear(slot) && remove(); },
+        [&] { tables.erase(name); });
 }
 
 bool db::truncate_tab(const xstring& name) {
@@ -296,9 +321,11 @@ bool db::finish_exchange() {
     bool ok = synced() && before.open(old_files) && now.open(new_files) &&
               next_guard.open(path_of(from, "meta"), disk_adt::rec_file::mode::existing) &&
               next_guard.lock() && (::mkdir(away.data, 0775) == 0 || errno == EEXIST);
-    for (const catalogue::slot& old : before.used()) {
-        if (ok && (!now.find(old.name) || disk_adt::file_exists(path_of(from, old.name))))
-            ok = move(path_of(dir, old.name), path_of(away, old.name));
+    adt::vector<xstring> old_names = finished_tables(dir);
+    for (const catalogue::slot& old : before.used()) old_names.push_back(old.name);
+    for (const xstring& name : old_names) {
+        if (ok && (!now.find(name) || disk_adt::file_exists(path_of(from, name))))
+            ok = move(path_of(dir, name), path_of(away, name));
     }
     for (const catalogue::slot& table : now.used())
         ok = ok && move(path_of(from, table.name), path_of(dir, table.name));

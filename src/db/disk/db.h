@@ -26,6 +26,7 @@ using adt::string::xstring;
 
 class catalogue;
 class tab;
+enum class catalogue_op : u8;
 
 class db {
 public:
@@ -132,6 +133,12 @@ private:
 
     bool open();
     bool keep_others_out();
+    // Changes a slot and a table's directory, all or nothing (catalogue.h). end_table: of the
+    // object, when that stops half-way.
+    bool change_tables(catalogue_op code, const xstring& name,
+                       const std::function<bool(u64 slot)>& work, std::function<void()> end_table,
+                       u64 slot = any_slot);
+    void remove_unfinished();
     void open_tables();
     std::unique_ptr<tab> open_tab(const xstring& name, claim taken);
     bool close_tables();

@@ -9,25 +9,23 @@
 
 namespace vor::db::disk {
 
-// From the armed record on the new contents win: whatever ends this half-way, the next opening puts
-// the rest in place.
 bool tab::install(adt::vector<content>& contents, u64 last_id) {
     if (!can_be_used() || !settle()) return false;
-    catalogue::change change(*meta, catalogue::op::install, {});
-    if (!change) return false;
-    for (const content& c : contents) c.built->keep();
-    for (const content& c : contents) {
-        tab_fd& column = *c.column;
-        const auto [rows, idx] = column.files();
-        if (!disk_adt::swap_in(*rows) || !idx->swap_in()) {
-            change.leave_to_repair();
-            return false;
+    const bool done = change_columns(catalogue_op::install, {}, [&](u64) {
+        for (const content& c : contents) c.built->keep();
+        for (const content& c : contents) {
+            tab_fd& column = *c.column;
+            const auto [rows, idx] = column.files();
+            if (!disk_adt::swap_in(*rows) || !idx->swap_in()) return false;
+            column.reload();
+            ++column.changes;
         }
-        column.reload();
-        ++column.changes;
-        column.field->last_id = last_id;
-    }
-    return change.finish();
+        return true;
+    });
+    if (!done) return false;
+    for (auto at = columns.begin(); at; at = columns.next(at))
+        at->value.second->field->last_id = last_id;
+    return true;
 }
 
 bool tab::truncate() {

@@ -13,6 +13,7 @@
 #pragma once
 
 #include <cstdio>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <shared_mutex>
@@ -40,6 +41,7 @@ using adt::string::xstring;
 
 class catalogue;
 class row_file;
+enum class catalogue_op : u8;
 struct column_def;
 struct tab_fd;
 
@@ -53,6 +55,7 @@ class tab {
 public:
     // db makes, opens and destroys tables: see db::make_tab. A registered one must be there.
     tab(db& owner, const xstring& name, bool registered);
+    tab(db& owner, const xstring& name, const xstring& fault);  // it can't be opened, only dropped
     ~tab();  // a table that was never registered takes its directory with it
     tab(const tab&) = delete;
     tab& operator=(const tab&) = delete;
@@ -245,12 +248,17 @@ private:
     bool write_script(row_file& file, const xstring& table_name) const;
 
     bool misses_rows(tab_fd& column, const id_list& ids) const;
-    void open_columns(const catalogue& slots);
-    void keep_in_step();
+    void open_columns();
+    void keep_in_step(u64 last_id);
     // last_id: the next row gets the same id in every column, also when newer rows were deleted.
     bool open_column(const xstring& column, const column_def& def, u64 last_id);
 
-    void find_faults();  // which columns of the catalogue aren't open
+    // Changes slots and files of columns, all or nothing (catalogue.h). What stops half-way closes
+    // all columns and opens them again.
+    bool change_columns(catalogue_op code, const xstring& column,
+                        const std::function<bool(u64 slot)>& work);
+
+    void find_faults();  // which columns aren't open
     bool is_free(const xstring& column) const;
     bool can_add(const xstring& column, val_info type) const;
     bool add_built(const xstring& column, const column_def& def, column_builder& built,
@@ -282,7 +290,8 @@ private:
     xstring dir;
     adt::map<xstring, std::unique_ptr<tab_fd>> columns;
     std::unique_ptr<catalogue> meta;  // null when it couldn't be opened
-    bool complete = true;             // every column of the catalogue is open
+    bool complete = true;             // every column is open
+    u64 earlier_changes = 0;          // of columns that were closed since
     xstring fault;                    // what can't be read, and why
     bool registered;
 };

@@ -100,18 +100,14 @@ bool tab::add_column(const xstring& column, val_info type, const dataset& from, 
 // removes them with it.
 bool tab::add_built(const xstring& column, const column_def& def, column_builder& built,
                     u64 last_id) {
-    const xstring path = path_of_column(column);
-    catalogue::change change(*meta, catalogue::op::make, column, registered);
-    if (!change) return false;
-    built.keep();
     u8 details[catalogue::column_details];
     pack(def, details);
-    if (meta->write(change.slot, column, details) && (!registered || meta->sync()) &&
-        column_files::install_new(path) && open_column(column, def, last_id))
-        return change.finish();
-    column_files::remove(path);
-    if (!meta->clear(change.slot)) change.leave_to_repair();
-    return false;
+    return change_columns(catalogue_op::make, column, [&](u64 slot) {
+        built.keep();
+        return meta->write(slot, column, details) && (!registered || meta->sync()) &&
+               column_files::install_new(path_of_column(column)) &&
+               open_column(column, def, last_id);
+    });
 }
 
 // The new column is whole before the old one is touched. From then on the undo record holds the old
@@ -125,25 +121,18 @@ bool tab::alter_fd(const xstring& column, val_info type, const fd_opt& opt) {
     if (!fill(*built, type, opt.allow_repeat)) return false;
 
     const column_def def{type, opt};
-    const column_def old = unpack(meta->find(column)->details);
     u8 details[catalogue::column_details];
     pack(def, details);
     const u64 last_id = now_id();
-
-    catalogue::change change(*meta, catalogue::op::alter, column);
-    if (!change) return false;
-    complete = false;  // should an exception pass
-    columns.erase(column);
-    bool done = column_files::set_aside(path);
-    if (done) {
+    const bool done = change_columns(catalogue_op::alter, column, [&](u64 slot) {
+        columns.erase(column);
+        if (!column_files::set_aside(path)) return false;
         built->keep();
-        done = column_files::install_new(path) && meta->write(change.slot, column, details);
-        if (!done) column_files::bring_back(path);
-    }
-    if (!change.finish()) return false;
+        return column_files::install_new(path) && meta->write(slot, column, details) &&
+               open_column(column, def, last_id);
+    });
     if (done) column_files::remove_aside(path);
-    complete = open_column(column, done ? def : old, last_id);
-    return complete && done;
+    return done;
 }
 
 bool tab::rename_fd(const xstring& from, const xstring& to) {
@@ -154,37 +143,35 @@ bool tab::rename_fd(const xstring& from, const xstring& to) {
     tab_fd& column = *column_at(from);
     const xstring path = path_of_column(to);
 
-    catalogue::change change(*meta, catalogue::op::rename, from);
-    // The slot first: repair reads there under which name the files may be.
-    if (!change) return false;
-    if (!meta->rename(change.slot, to)) {
-        change.leave_to_repair();
-        return false;
-    }
-    if (!column_files::rename(column.path, path)) {
-        if (!meta->rename(change.slot, from)) change.leave_to_repair();
-        return false;
-    }
-    const auto [rows, idx] = column.files();
-    rows->follow_files(path + ".dt", path + ".us");
-    idx->follow_files(path);
-    column.path = path;
-    columns.insert_or_assign(to) = std::move(columns.find(from)->value.second);
-    columns.erase(from);
-    return change.finish();
+    return change_columns(catalogue_op::rename, from, [&](u64 slot) {
+        // The slot first: repair reads there under which name the files may be.
+        if (!meta->rename(slot, to) || !column_files::rename(column.path, path)) return false;
+        const auto [rows, idx] = column.files();
+        rows->follow_files(path + ".dt", path + ".us");
+        idx->follow_files(path);
+        column.path = path;
+        columns.insert_or_assign(to) = std::move(columns.find(from)->value.second);
+        return columns.erase(from);
+    });
 }
 
 bool tab::drop_fd(const xstring& column) {
-    const bool out_of_reach = meta && !complete && !column_at(column) && meta->find(column);
+    const xstring path = path_of_column(column);
+    const bool out_of_reach = meta && !complete && !column_at(column) &&
+                              usable_column_name(column) &&
+                              (meta->find(column) || column_files::exist(path));
     if (!(is_open() && column_at(column)) && !out_of_reach)
         return can_be_used() && util::refuse("not exists field named %.*s\n", column);
     if (!settle()) return false;
-    catalogue::change change(*meta, catalogue::op::drop, column);
-    if (!change || !meta->clear(change.slot)) return false;
-    columns.erase(column);
-    column_files::remove(path_of_column(column));
+    const auto remove = [&] {
+        columns.erase(column);
+        return column_files::remove(path);
+    };
+    const auto drop = [&](u64 slot) { return meta->clear(slot) && remove(); };
+    const bool done =
+        meta->find(column) ? change_columns(catalogue_op::drop, column, drop) : remove();
     if (out_of_reach) find_faults();
-    return change.finish();
+    return done;
 }
 
 }  // namespace vor::db::disk

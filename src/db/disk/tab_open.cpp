@@ -5,7 +5,9 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
+#include <functional>
 #include <mutex>
+#include <new>
 
 #include "db/disk/catalogue.h"
 #include "db/disk/column_files.h"
@@ -22,18 +24,21 @@ namespace {
 
 // A column's files, as the repair of the catalogue moves and removes them.
 struct columns_of_dir final : catalogue::owner {
-    explicit columns_of_dir(const xstring& directory) : dir(directory) {}
+    explicit columns_of_dir(const xstring& directory, std::function<void()> close_them = {})
+        : dir(directory), close(std::move(close_them)) {}
 
-    void move_files(const xstring& from, const xstring& to) override {
-        if (usable_column_name(from) && usable_column_name(to)) {
-            column_files::rename(path_of(dir, from), path_of(dir, to));
-        }
+    void close_files() override {
+        if (close) close();
     }
-    void remove_files(const xstring& name) override {
-        if (usable_column_name(name)) column_files::remove(path_of(dir, name));
+    bool move_files(const xstring& from, const xstring& to) override {
+        return !usable_column_name(from) || !usable_column_name(to) ||
+               column_files::rename(path_of(dir, from), path_of(dir, to));
     }
-    void bring_back_files(const xstring& name) override {
-        column_files::bring_back(path_of(dir, name));
+    bool remove_files(const xstring& name) override {
+        return !usable_column_name(name) || column_files::remove(path_of(dir, name));
+    }
+    bool bring_back_files(const xstring& name) override {
+        return column_files::bring_back(path_of(dir, name));
     }
     bool install_files() override {
         for (const xstring& name : find_leftovers(dir).with_new) {
@@ -43,6 +48,7 @@ struct columns_of_dir final : catalogue::owner {
     }
 
     const xstring& dir;
+    const std::function<void()> close;
 };
 
 void remove_leftovers(const xstring& dir) {
@@ -72,10 +78,17 @@ tab::tab(db& database, const xstring& name, bool is_registered)
         can_be_used();
         return;
     }
-    remove_leftovers(dir);
-    open_columns(*slots);
     meta = std::move(slots);
-    find_faults();
+    open_columns();
+    keep_in_step(0);
+}
+
+tab::tab(db& database, const xstring& name, const xstring& known_fault)
+    : owner(database),
+      tab_name(name),
+      dir(path_of(database.path(), name)),
+      fault(known_fault),
+      registered(true) {
     can_be_used();
 }
 
@@ -90,9 +103,9 @@ bool tab::is_open() const {
 }
 
 bool tab::can_be_used() const {
-    return is_open() ||
-           util::refuse("the table %.*s can't be used: %.*s.\n", tab_name,
-                        fault.length ? fault : xstring("a change of it is unfinished"));
+    const xstring_view reason =
+        fault.length ? xstring_view(fault) : xstring_view("a change of it is unfinished");
+    return is_open() || util::refuse("the table %.*s can't be used: %.*s.\n", tab_name, reason);
 }
 
 // A table that was refused ends beside other statements, so nothing here flushes the journal unless
@@ -104,31 +117,64 @@ void tab::close() {
     meta.reset();
 }
 
-void tab::open_columns(const catalogue& slots) {
-    for (const catalogue::slot& slot : slots.used()) {
+void tab::open_columns() {
+    remove_leftovers(dir);
+    for (const catalogue::slot& slot : meta->used()) {
         const column_def def = unpack(slot.details);
         if (def.type.index() == no_column_type || columns.find(slot.name)) continue;
         if (column_files::hold_rows(path_of_column(slot.name)))
             (void)open_column(slot.name, def, 0);
     }
-    keep_in_step();
+    find_faults();
+    can_be_used();
 }
 
-// Nothing must go on without a column that is only out of reach for now.
+// Nothing must go on without a column that is only out of reach for now, nor without one that only
+// its files tell of: a damaged catalogue has lost it.
 void tab::find_faults() {
     complete = true;
     fault = {};
-    for (const catalogue::slot& slot : meta->used()) {
-        if (unpack(slot.details).type.index() == no_column_type || column_at(slot.name)) continue;
+    const auto add = [this](const xstring& what) {
         complete = false;
-        if (!fault.length) fault = column_files::fault_of(path_of_column(slot.name));
+        if (!fault.length) fault = what;
+    };
+    for (const catalogue::slot& slot : meta->used()) {
+        if (unpack(slot.details).type.index() != no_column_type && !column_at(slot.name))
+            add(column_files::fault_of(path_of_column(slot.name)));
     }
+    for (const xstring& column : columns_in(dir)) {
+        if (!column_at(column))
+            add(path_of(dir, "meta") + ": the column " + column + " is missing");
+    }
+}
+
+bool tab::change_columns(catalogue_op code, const xstring& column,
+                         const std::function<bool(u64 slot)>& work) {
+    const u64 last_id = now_id();
+    bool closed = meta->is_half_way();
+    columns_of_dir files(dir, [&] {
+        closed = true;
+        earlier_changes = changes() + 1;
+        columns.clear();
+    });
+    files.lasts = registered;
+    const bool done = meta->change(code, column, files, work);
+    if (!closed) return done;
+    complete = false;
+    fault = {};
+    if (meta->is_half_way()) return false;
+    try {
+        open_columns();
+        keep_in_step(last_id);
+    } catch (const std::bad_alloc&) {
+        util::refuse("%.*s: it needs more memory than is free.\n", dir);
+    }
+    return done;
 }
 
 // Columns hold the same rows unless files were lost or replaced. The next row then still gets the
 // same id in all of them.
-void tab::keep_in_step() {
-    u64 last_id = 0;
+void tab::keep_in_step(u64 last_id) {
     bool same = true;
     for (auto at = columns.begin(); at; at = columns.next(at)) {
         tab_fd& column = *at->value.second;
@@ -179,7 +225,7 @@ tab_fd* tab::reference() const {
 }
 
 u64 tab::changes() const {
-    u64 all = 0;
+    u64 all = earlier_changes;
     for (auto at = columns.begin(); at; at = columns.next(at)) all += at->value.second->changes;
     return all;
 }

@@ -296,14 +296,16 @@ TEST_F(columns_test, a_new_table_takes_the_place_of_no_other_folder) {
     ASSERT_TRUE(insert(*make_table(*base, "t", "a i32"), "1"));
     base.reset();
     write(qdb + "/meta", 0, std::string(1, 0));
-    ASSERT_FALSE(reopen("t"));
-    testing::internal::CaptureStdout();
+    ASSERT_FALSE(reopen("t")->is_open());
     EXPECT_FALSE(base->make_tab("t"));
-    EXPECT_EQ(testing::internal::GetCapturedStdout(),
-              qdb + "/t is in the way: it belongs to no table, move it away first.\n");
     base.reset();
     write(qdb + "/meta", 0, "t");
     EXPECT_EQ(show(*reopen("t")), "1:1");
+    fs::create_directories(qdb + "/w/of somebody");
+    testing::internal::CaptureStdout();
+    EXPECT_FALSE(base->make_tab("w"));
+    EXPECT_EQ(testing::internal::GetCapturedStdout(),
+              qdb + "/w is in the way: it belongs to no table, move it away first.\n");
 
     // What interrupted creations left goes, also when it is empty. A table that is never registered
     // leaves nothing.

@@ -12,6 +12,7 @@
 #include "db/disk/large_change.h"
 #include "db/disk/tables.h"
 #include "kill_at.h"
+#include "printed.h"
 #include "temp_dir.h"
 #include "util/settings.h"
 
@@ -93,7 +94,11 @@ const change column_changes[] = {
     {"modify a column",
      [](db& b) { return b.tab_of("t")->alter_fd("b", column_type<u64>::info, {}); }},
     {"drop a column", [](db& b) { return b.tab_of("t")->drop_fd("a"); }},
-    {"create a table", [](db& b) { return make_table(b, "n", "x i32 y string04!") != nullptr; }},
+    {"create a table",
+     [](db& b) {
+         auto table = b.make_tab("n");
+         return table && add_columns(*table, "x i32 y string04!") && b.insert_tab(std::move(table));
+     }},
     {"drop a table", [](db& b) { return b.drop_tab("t"); }},
     {"rename a table", [](db& b) { return b.rename_tab("t", "n"); }},
     {"values for a column",
@@ -275,6 +280,43 @@ TEST_P(statement_kill, no_memory) {
         const std::string now = state(base);
         EXPECT_TRUE(now == after || (now == before && !done)) << now;
         expect_sound(base);
+    }
+}
+
+// Done or refused, it is so at once and stays so, and the next statement works.
+TEST_P(statement_kill, one_failed_call) {
+    constexpr const char* names[] = {"open", "write", "sync", "rename", "remove", "memory"};
+    bool failed = true;
+    const auto run_once = [&](db& base, call which, u64 n) {
+        const call_fails_at one(which, n);
+        bool done = false;
+        try {
+            done = run(base);
+        } catch (const std::bad_alloc&) {
+        }
+        failed = one.was_reached();
+        return done;
+    };
+    for (u64 kind = 0; kind < std::size(names); ++kind) {
+        failed = true;
+        for (u64 n = 1; failed && !HasFailure(); n += 1 + n / 32) {
+            SCOPED_TRACE(names[kind] + (" " + std::to_string(n)));
+            fresh_copy();
+            bool done = false;
+            std::string left;
+            {
+                db base(path);
+                const std::string said = printed_by([&] { done = run_once(base, call(kind), n); });
+                left = state(base);
+                EXPECT_EQ(left, done ? after : before) << said;
+                // Once a sync of rows has failed, nothing is changed until the next opening.
+                if (call(kind) != call::sync) expect_sound(base);
+                left = state(base);
+            }
+            db base(path);
+            EXPECT_EQ(state(base), left);
+            if (call(kind) == call::sync) expect_sound(base);
+        }
     }
 }
 

@@ -179,6 +179,57 @@ TEST(damage, of_a_catalogue_hides_nothing) {
     EXPECT_EQ(e.run("select * from t"), "k: 1");
 }
 
+void clear_block(const std::string& path) {
+    std::fstream(path, std::ios::in | std::ios::out) << std::string(4096, 0);
+}
+
+// A block of zeros reads as free slots: what they held is known by its files.
+TEST(damage, of_a_catalogue_loses_no_name) {
+    engine e;
+    for (const char* s :
+         {"create table t (k i32(true))", "insert into t (k) values (1)",
+          "create table u (a i32())", "insert into u (a) values (3)", "backup path = \"b.gz\""})
+        ASSERT_EQ(e.run(s), "ok") << s;
+    const std::string whole = e.tables();
+    e.close();
+    std::filesystem::copy("qdb", "whole", std::filesystem::copy_options::recursive);
+    const auto damage = [&](const char* catalogue) {
+        e.close();
+        std::filesystem::remove_all("qdb");
+        std::filesystem::copy("whole", "qdb", std::filesystem::copy_options::recursive);
+        clear_block(catalogue);
+        return opening(e);
+    };
+    const auto refused = [](const std::string& reason) { return "refused \"" + reason + '"'; };
+
+    const std::string column = "the table t can't be used: qdb/t/meta: the column k is missing.";
+    EXPECT_EQ(damage("qdb/t/meta"), column + '\n');
+    for (const char* s : {"select * from t", "backup path += \"b.gz\"",
+                          "insert into t () values ()", "alter table t add k i32()"})
+        EXPECT_EQ(e.run(s).substr(0, 7), "refused") << s;
+    EXPECT_EQ(e.run("select * from t"), refused(column));
+    EXPECT_EQ(e.run("select * from u"), "a: 3");
+    EXPECT_EQ(e.run("restore path = \"b.gz\""), "ok");
+    EXPECT_EQ(e.tables() + e.faults(), whole);
+    damage("qdb/t/meta");
+    for (const char* s : {"alter table t drop k", "alter table t add k u8()"})
+        EXPECT_EQ(e.run(s), "ok");
+
+    const std::string table = "the table t can't be used: qdb/meta has lost it.";
+    EXPECT_NE(damage("qdb/meta").find(table + '\n'), std::string::npos);
+    EXPECT_EQ(e.run("select * from t"), refused(table));
+    EXPECT_EQ(e.run("backup path += \"b.gz\""), refused(table));
+    EXPECT_EQ(e.run("restore path = \"b.gz\""), "ok");
+    e.reopen();
+    EXPECT_EQ(e.tables() + e.faults(), whole);
+    damage("qdb/meta");
+    for (const char* s : {"drop table u", "create table u (a i32())"}) EXPECT_EQ(e.run(s), "ok");
+    e.close();
+    std::filesystem::remove("qdb/meta");
+    EXPECT_EQ(opening(e), "qdb/meta is made anew from the tables' directories.\n");
+    EXPECT_EQ(e.run("select * from t"), "k: 1");
+}
+
 // Rows are appended, so row i has its id at (i - 1) records behind the root and the links.
 void set_row_id(const std::string& path, u64 row, u64 id) {
     constexpr disk_adt::node_layout node{16, true};

@@ -29,19 +29,27 @@ bool db::rename_tab(xstring from, const xstring& to) {
     claim taken(*this, to);
     if (!taken || !commit_unit::settle(*this) || !flush_journal() || !is_free(to)) return false;
 
-    catalogue::change change(*meta, catalogue::op::rename, from);
+    const bool was_open = table->is_open();
+    std::unique_ptr<tab> renamed;
     // The slot first: repair reads there under which name the directory may be.
-    if (!change || !meta->rename(change.slot, to)) return false;
-    tables.erase(from);
-    const bool moved = std::rename(path_of(dir, from).data, path_of(dir, to).data) == 0;
-    if (!moved && !meta->rename(change.slot, from)) {
-        change.leave_to_repair();
-        return false;
+    const auto move = [&](u64 slot) {
+        if (!meta->rename(slot, to) || !tables.erase(from) ||
+            std::rename(path_of(dir, from).data, path_of(dir, to).data) != 0)
+            return false;
+        renamed = std::make_unique<tab>(*this, to, true);
+        return renamed->is_open() || !was_open;
+    };
+    const auto end_table = [&] {
+        renamed.reset();
+        tables.erase(from);
+    };
+    if (change_tables(catalogue_op::rename, from, move, end_table)) {
+        tables.find(to)->value.second = std::move(renamed);
+        taken.keep();
+        return true;
     }
-    if (moved) taken.keep();
-    const xstring& name = moved ? to : from;
-    tables.insert_or_assign(name) = std::make_unique<tab>(*this, name, true);
-    return change.finish() && moved;
+    if (!tab_of(from)) tables.insert_or_assign(from) = std::make_unique<tab>(*this, from, true);
+    return false;
 }
 
 bool db::insert_tab(const xstring& name) {
@@ -57,7 +65,7 @@ bool db::tab2md(u64 slot, const xstring& name) {
 }
 
 // The table is never registered, so its end removes its files. Those that a killed process leaves
-// go when a table of that name is made.
+// go when the database is opened.
 bool db::mem_itd(const xstring& name) {
     std::unique_ptr<tab> table = make_tab(name);
     if (!table) return false;
