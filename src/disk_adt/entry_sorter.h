@@ -22,9 +22,9 @@ inline util::threshold least_window{"bytes of a run read at once", 4096, 1};
 template <class E>
 class entry_sorter {
 public:
-    // run_length: entries in a run, 0 for the usual 65,536. temp_path: see spool.h.
-    entry_sorter(u64 run_length, const adt::string::xstring& temp_path)
-        : run_length(run_length ? run_length : 65536), file(temp_path) {}
+    // run_length: entries in a run, 0 for the usual 65,536. built: see spool.h.
+    entry_sorter(u64 run_length, const adt::string::xstring& built)
+        : run_length(run_length ? run_length : 65536), file(built) {}
 
     [[nodiscard]] bool add(const E& e) {
         if (run.size == run_length && !put_aside()) return false;

@@ -10,6 +10,8 @@
 
 #include <algorithm>
 
+#include "util/new_file.h"
+
 namespace vor::disk_adt {
 
 namespace {
@@ -28,13 +30,21 @@ int move_up(int fd) {
 }  // namespace
 
 bool rec_file::open(const adt::string::xstring& path, mode m) {
-    static constexpr int flags[] = {0, O_CREAT, O_CREAT | O_TRUNC};
+    static constexpr int flags[] = {O_RDONLY, O_RDWR, O_RDWR | O_CREAT, O_RDWR | O_CREAT | O_TRUNC};
     close();
     if (!path.length) {
         errno = ENOENT;
         return false;
     }
-    fd = ::open(path.data, O_RDWR | O_CLOEXEC | flags[static_cast<int>(m)], 0666);
+    fd = ::open(path.data, O_CLOEXEC | flags[static_cast<int>(m)], 0666);
+    if (fd < 0) return false;
+    fd = move_up(fd);
+    return true;
+}
+
+bool rec_file::open_unnamed(const adt::string::xstring& directory) {
+    close();
+    fd = util::open_unnamed(directory);
     if (fd < 0) return false;
     fd = move_up(fd);
     return true;

@@ -17,6 +17,7 @@ namespace vor::disk_adt {
 class rec_file {
 public:
     enum class mode {
+        read_only,
         existing,  // fails when there is no such file
         create,    // makes the file when it is missing
         empty,     // makes the file or empties it
@@ -32,6 +33,7 @@ public:
 
     // Closes what was open before. On failure errno tells why.
     [[nodiscard]] bool open(const adt::string::xstring& path, mode m);
+    [[nodiscard]] bool open_unnamed(const adt::string::xstring& directory);
     void close();
     bool is_open() const { return fd >= 0; }
 

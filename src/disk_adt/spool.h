@@ -1,4 +1,5 @@
-// An unnamed file for what a build can't keep in memory. A killed process leaves nothing behind.
+// A file without a name for what a build can't keep in memory. A killed process leaves nothing
+// behind.
 
 #pragma once
 
@@ -8,16 +9,15 @@ namespace vor::disk_adt {
 
 class spool {
 public:
-    // The first append makes the file beside that path, which others may build at meanwhile. It
-    // loses its name at once; the name ends like the path, for whoever cleans up after a kill.
-    explicit spool(const adt::string::xstring& path) : path(path) {}
+    // The first append makes the file, on the disk and in the directory of the one that is built.
+    explicit spool(const adt::string::xstring& built) : built(built) {}
 
-    [[nodiscard]] bool append(const void* bytes, u64 n);
+    [[nodiscard]] bool append(const void* bytes, u64 n);     // prints why not
     [[nodiscard]] bool read(u64 at, void* to, u64 n) const;  // all n bytes, or false
     u64 size() const { return end; }
 
 private:
-    adt::string::xstring path;
+    adt::string::xstring built;
     rec_file file;
     u64 end = 0;
 };

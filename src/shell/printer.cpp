@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <new>
 #include <utility>
 
 #include "algorithm/utf8.h"
@@ -118,14 +119,12 @@ u64 width_of_client(const char* text, u64 length) {
     return width;
 }
 
-void write_table(const dataset& set, width_of_fn width_of) {
-    const u64 rows = set.rows(), cols = set.cols();
+static vector<u64> widths_of(const dataset& set, width_of_fn width_of) {
     vector<u64> widths;
-    db::disk::text_room room;
-    widths.reserve_exact(cols);
+    widths.reserve_exact(set.cols());
     for (const xstring& name : set.names) widths.push_back(width_of(name.data, name.length));
     for (const dataset::row& row : set.lines) {
-        for (u64 c = 0; c < cols; ++c) {
+        for (u64 c = 0; c < set.cols(); ++c) {
             const val& cell = row.values[c];
             const u64 width = cell.info().is_string()
                                   ? width_of(cell.text().data, cell.text().length)
@@ -133,6 +132,20 @@ void write_table(const dataset& set, width_of_fn width_of) {
             widths[c] = std::max(widths[c], width);
         }
     }
+    return widths;
+}
+
+// The set may have taken all the memory; but for the widths, none is needed.
+void write_table(const dataset& set, width_of_fn width_of) {
+    const u64 rows = set.rows(), cols = set.cols();
+    vector<u64> widths;
+    try {
+        widths = widths_of(set, width_of);
+    } catch (const std::bad_alloc&) {
+        std::puts("the rows can't be shown: that needs more memory than is free");
+        return;
+    }
+    db::disk::text_room room;
 
     output out;
     out.add("\n|-");

@@ -1,5 +1,6 @@
 #include "util/new_file.h"
 
+#include <dirent.h>
 #include <fcntl.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
@@ -13,6 +14,8 @@
 #include <cstring>
 #include <utility>
 
+#include "algorithm/str.h"
+
 namespace vor::util {
 
 using adt::string::xstring;
@@ -21,6 +24,7 @@ using adt::string::xstring_view;
 namespace {
 
 constexpr mode_t access_rights = 0666;  // the process's umask takes some away
+constexpr const char* temporary_begin = ".new-";
 
 // Calls use with one name after the other until it isn't told that there is such a file.
 template <class Use>
@@ -28,18 +32,12 @@ bool with_free_name(const xstring& directory, xstring& name, Use use) {
     static std::atomic<u32> count;
     do {
         char last[64];
-        std::snprintf(last, sizeof last, "/.new-%d-%u", int(::getpid()), count++);
+        std::snprintf(last, sizeof last, "/%s%d-%u", temporary_begin, int(::getpid()), count++);
         name = directory + last;
         if (use(name.data)) return true;
     } while (errno == EEXIST);
     name = {};
     return false;
-}
-
-xstring directory_of(const xstring& path) {
-    const void* slash = ::memrchr(path.data, '/', path.length);
-    if (!slash) return ".";
-    return {path.data, u64(static_cast<const char*>(slash) - path.data) + 1};
 }
 
 // Where a link leads, for a file that is there.
@@ -72,7 +70,43 @@ bool sync_directory(const xstring& path) {
     return done;
 }
 
+// Answers the descriptor, or -1; the name is empty when the file has none.
+int open_beside(const xstring& directory, xstring& name) {
+    int fd = -1;
+    // Without /proc it could never be given a name.
+    if (::access("/proc/self/fd", X_OK) == 0)
+        fd = ::open(directory.data, O_TMPFILE | O_RDWR | O_CLOEXEC, access_rights);
+    if (fd >= 0) return fd;
+    (void)with_free_name(directory, name, [&](const char* path) {
+        fd = ::open(path, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, access_rights);
+        return fd >= 0;
+    });
+    return fd;
+}
+
 }  // namespace
+
+xstring directory_of(const xstring& path) {
+    const void* slash = ::memrchr(path.data, '/', path.length);
+    if (!slash) return ".";
+    return {path.data, u64(static_cast<const char*>(slash) - path.data) + 1};
+}
+
+int open_unnamed(const xstring& directory) {
+    xstring name;
+    const int fd = open_beside(directory, name);
+    if (name.length) ::unlink(name.data);
+    return fd;
+}
+
+void remove_temporaries(const xstring& directory) {
+    DIR* const handle = ::opendir(directory.data);
+    if (!handle) return;
+    while (const dirent* entry = ::readdir(handle))
+        if (algorithm::str::starts_with(xstring_view(entry->d_name), temporary_begin))
+            ::unlinkat(::dirfd(handle), entry->d_name, 0);
+    ::closedir(handle);
+}
 
 new_file::~new_file() {
     if (map) ::munmap(map, mapped);
@@ -107,31 +141,16 @@ bool new_file::open(const xstring& path, old existing) {
     if (there && ::access(path.data, W_OK) != 0) return fail();
     place = there ? without_links(path) : path;
     replaces = existing == old::goes;
-    if (!open_beside(directory_of(place))) return false;
+    directory = directory_of(place);
+    fd = open_beside(directory, temporary);
+    if (fd < 0) return fail();
     if (there) take_over(now, fd);
     return true;
 }
 
 bool new_file::open_unnamed(const xstring& where) {
-    if (!open_beside(where)) return false;
-    if (temporary.length) ::unlink(temporary.data);
-    temporary = {};
-    return true;
-}
-
-bool new_file::open_beside(const xstring& where) {
-    directory = where;
-    // Without /proc it could never be given a name.
-    if (::access("/proc/self/fd", X_OK) == 0)
-        fd = ::open(where.data, O_TMPFILE | O_RDWR | O_CLOEXEC, access_rights);
-    if (fd >= 0) return true;
-    return with_free_name(where, temporary,
-                          [&](const char* name) {
-                              fd = ::open(name, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC,
-                                          access_rights);
-                              return fd >= 0;
-                          }) ||
-           fail();
+    fd = util::open_unnamed(where);
+    return fd >= 0 || fail();
 }
 
 bool new_file::write(const void* from, u64 n) {

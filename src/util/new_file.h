@@ -15,6 +15,14 @@
 
 namespace vor::util {
 
+adt::string::xstring directory_of(const adt::string::xstring& path);
+
+// A file without a name on the disk of that directory, to read and write: its descriptor, or -1.
+int open_unnamed(const adt::string::xstring& directory);
+
+// Names that a killed process may have left there: what has no name can need one for a moment.
+void remove_temporaries(const adt::string::xstring& directory);
+
 class new_file {
 public:
     // What becomes of a file that has the name already.
@@ -47,7 +55,6 @@ public:
     [[nodiscard]] bool finish(bool synced = true);
 
 private:
-    bool open_beside(const adt::string::xstring& directory);
     bool take_name();
     bool fail();
 

@@ -20,7 +20,7 @@ public:
           column(column),
           change(change),
           rows_left(old.size() - (change.values ? 0 : change.rows->size())),
-          fresh(util::external_sort_count, column + ".ix.new"),
+          fresh(util::external_sort_count, column),
           slots(column, old) {}
 
     // False, too, when a unique column refuses a value or a tree isn't whole, and for new values in

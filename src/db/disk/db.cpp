@@ -17,6 +17,7 @@
 #include "db/disk/tab.h"
 #include "disk_adt/frame_pool.h"
 #include "disk_adt/journal.h"
+#include "util/new_file.h"
 #include "util/refuse.h"
 
 namespace vor::db::disk {
@@ -94,6 +95,7 @@ db::db(const xstring& path) : dir(path), log(std::make_unique<disk_adt::journal>
 
 // What a killed process had not registered yet, or had dropped.
 void db::remove_unfinished() {
+    util::remove_temporaries(dir);
     for (const xstring& name : tables_in(dir, is_unfinished))
         if (!meta->find(name)) remove_tree(path_of(dir, name));
 }

@@ -65,7 +65,7 @@ public:
     // Replace the whole content, by the values of a file (value_file.h), which become the rows 1,
     // 2, 3, ..., or by the entries of an open stream, {row_id, value} in any order. Without any the
     // old content stays. False when a write failed, a unique column met a repeated value or the
-    // stream a repeated row id; the column is as before then.
+    // stream has a row id twice or one that no row can have; the column is as before then.
     bool import_from(const adt::string::xstring& path);
     bool import_from(std::FILE* stream);
     bool export_to(std::FILE* stream) const;  // for programs of one's own: tools/field_export.h
@@ -142,9 +142,7 @@ public:
 
 private:
     using sorter = typename index<T>::sorter;
-    sorter in_value_order() const {
-        return sorter(util::external_sort_count, store().data_path() + ".new");
-    }
+    sorter in_value_order() const { return sorter(util::external_sort_count, store().data_path()); }
 
     bool select_at(op_type op, u64 a, u64 b, id_list& out) const {
         return disk::select_at(rows, op, a, b, out);

@@ -24,7 +24,7 @@ public:
     using entry = field_sv<T>;
 
     field_builder(const adt::string::xstring& column, const fd_opt& opt)
-        : column(column), opt(opt), earlier(column + ".dt.new") {}
+        : column(column), opt(opt), earlier(column) {}
     ~field_builder() override {
         if (whole) column_files::remove_new(column);
     }
@@ -121,9 +121,11 @@ bool field<T>::import_from(std::FILE* stream) {
     std::sort(all.begin(), all.end(), adt::key_less<entry>);
 
     field_builder<T> content(column_path(), *this);
-    for (u64 i = 0; i < all.size; ++i) {
-        if (i && all[i].row_id == all[i - 1].row_id) return false;
-        content.add(all[i]);
+    u64 last = 0;
+    for (const entry& row : all) {
+        if (row.row_id == last || row.row_id > greatest_row_id) return false;
+        last = row.row_id;
+        content.add(row);
     }
     return !std::ferror(stream) && replace(content);
 }

@@ -24,7 +24,7 @@ class idx_builder {
 public:
     // column: what the names of its files begin with.
     idx_builder(const adt::string::xstring& column, const fd_opt& opt)
-        : column(column), opt(opt), entries(util::external_sort_count, column + ".ix.new") {}
+        : column(column), opt(opt), entries(util::external_sort_count, column) {}
 
     [[nodiscard]] bool add(const field_sv<T>& e) { return entries.add({e}); }
     u64 count() const { return entries.count(); }

@@ -45,8 +45,10 @@ bool tab::fill(column_builder& built, val_info type, bool repeat) const {
         const val& cell = counted.is_null() ? default_of(type.index()) : counted;
         if (!built.add(ids[i], cell)) return false;
     }
-    return built.build() ||
-           util::refuse(repeat ? "the column could not be written.\n"
+    const u64 said = util::lines_said();
+    if (built.build()) return true;
+    if (said != util::lines_said()) return false;
+    return util::refuse(repeat ? "the column could not be written.\n"
                                : "the rows that are there can't all get a value of their own.\n");
 }
 

@@ -24,6 +24,9 @@ class node_store;
 
 namespace vor::db::disk {
 
+// The greatest row id that a file may bring: there is always one for the next row.
+inline constexpr u64 greatest_row_id = ~u64{0} / 2;
+
 // Where the values of a column go in a result: from cell to cell it is so many steps.
 struct cells_at {
     val* first;

@@ -15,6 +15,7 @@
 #include "db/disk/db.h"
 #include "db/disk/tab.h"
 #include "db/disk/tab_fd.h"
+#include "util/new_file.h"
 #include "util/refuse.h"
 #include "util/settings.h"
 
@@ -55,6 +56,7 @@ void remove_leftovers(const xstring& dir) {
     const leftovers left = find_leftovers(dir);
     for (const xstring& name : left.with_new) column_files::remove_new(path_of(dir, name));
     for (const xstring& name : left.with_aside) column_files::remove_aside(path_of(dir, name));
+    util::remove_temporaries(dir);
 }
 
 }  // namespace

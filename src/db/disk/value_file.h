@@ -15,7 +15,7 @@ template <class T>
 class value_file {
 public:
     explicit value_file(const adt::string::xstring& path) {
-        sound = file.open(path, disk_adt::rec_file::mode::existing);
+        sound = file.open(path, disk_adt::rec_file::mode::read_only);
     }
 
     // False behind the last value, and when the file can't be read.

@@ -7,6 +7,7 @@
 
 #include "db/disk/tables.h"
 #include "temp_dir.h"
+#include "util/settings.h"
 
 #include <gtest/gtest.h>
 
@@ -138,6 +139,26 @@ TEST_F(csv_files, name_the_cell_that_is_no_value) {
                c.hex, 1);
         load(old, cell + "load column named " + c.column + " failed!", c.hex);
     }
+}
+
+// Whatever sorting puts aside has no name that could be a column's.
+TEST_F(csv_files, load_columns_whose_names_begin_with_numbers) {
+    const u32 usual = std::exchange(util::external_sort_count, 2);
+    std::string columns = "c i32!", names = "c", rows;
+    for (int i = 0; i < 40; ++i) {
+        columns += ' ' + std::to_string(i) + ".c i32!";
+        names += ',' + std::to_string(i) + ".c";
+    }
+    for (const char value : {'1', '5', '3', '9', '2', '4'}) {
+        rows += std::string("\n") + value;
+        for (int i = 0; i < 40; ++i) rows += std::string(",") + value;
+    }
+    std::ofstream(str(file)) << names << rows;
+    tab* many = make_table(base, "many", columns);
+    EXPECT_TRUE(many->load_columns(file, ",", false, false));
+    EXPECT_EQ(many->rows(), 6u);
+    EXPECT_EQ(faults(*many), "");
+    util::external_sort_count = usual;
 }
 
 // More rows than are kept in memory, and more than an import keeps in one unit.

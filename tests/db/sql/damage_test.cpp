@@ -57,18 +57,22 @@ TEST(damage, keeps_new_columns_out_when_not_every_row_is_found) {
     EXPECT_EQ(e.run("select * from t"), "k: 1");
 }
 
-TEST(damage, fails_a_backup_and_the_older_one_stays) {
+TEST(damage, fails_a_backup_or_an_export_and_the_older_one_stays) {
     engine e;
     ASSERT_EQ(e.run("create table t (k i32(true))"), "ok");
     ASSERT_EQ(e.run("insert into t (k) select seq(7) as k"), "ok");
     ASSERT_EQ(e.run("backup path = \"b.gz\""), "ok");
+    e.make_file("file t.csv: older");
     e.close();
     bend_root("qdb/t/k.dt");
     testing::internal::CaptureStdout();
     e.open();
     testing::internal::GetCapturedStdout();
     EXPECT_EQ(e.run("backup path += \"b.gz\""), "refused \"the table t can't be read whole.\"");
-    EXPECT_EQ(std::distance(std::filesystem::directory_iterator("."), {}), 2);
+    EXPECT_EQ(e.run("select * from t export as csv path += \"t.csv\""),
+              "refused \"a damaged file keeps rows from being found.\"");
+    EXPECT_EQ(std::filesystem::file_size("t.csv"), 5);
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator("."), {}), 3);
     EXPECT_EQ(e.run("restore path = \"b.gz\""), "ok");
     EXPECT_EQ(e.run("rows_of t"), "rows: 7");
 }

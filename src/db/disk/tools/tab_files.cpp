@@ -31,7 +31,7 @@ struct new_values {
     bool add(const val& v) { return add(rows ? next_row() : count + 1, v); }
 
     bool add(u64 id, const val& v) {
-        if (id == 0 || (rows && id != next_row())) return false;
+        if (id == 0 || id > greatest_row_id || (rows && id != next_row())) return false;
         ++count;
         last_id = id;
         return built.add(id, v);

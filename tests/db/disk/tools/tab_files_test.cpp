@@ -164,7 +164,7 @@ TEST_F(tab_files, imports_entries) {
     EXPECT_EQ(faults(*two), "");
 
     using shorts = std::vector<field_sv<u16>>;
-    EXPECT_FALSE(import(*one, "a", shorts{{0, 5}}));
+    for (const u64 id : {u64{0}, ~u64{0}}) EXPECT_FALSE(import(*one, "a", shorts{{id, 5}}));
     EXPECT_FALSE(import(*one, "a", shorts{{9, 5}, {9, 6}}));
     EXPECT_TRUE(import(*one, "a", shorts{{9, 5}, {4, 6}}));
     EXPECT_TRUE(insert(*one, "1"));
