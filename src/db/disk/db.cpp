@@ -10,6 +10,7 @@
 #include <cstdio>
 #include <cstring>
 #include <mutex>
+#include <new>
 
 #include "db/disk/catalogue.h"
 #include "db/disk/column_files.h"
@@ -148,18 +149,19 @@ bool db::keep_others_out() {
     return util::refuse("the database '%.*s' is in use by another process.\n", dir);
 }
 
-void db::open_tables() {
-    for (const catalogue::slot& slot : meta->used()) {
-        if (tables.find(slot.name)) continue;
-        auto table = std::make_unique<tab>(*this, slot.name, true);
-        tables.insert_or_assign(slot.name) = std::move(table);
-    }
-    // Nothing must go on as if they had never been there.
-    for (const xstring& name : finished_tables(dir)) {
-        if (tables.find(name)) continue;
-        auto table = std::make_unique<tab>(*this, name, path_of(dir, "meta") + " has lost it");
+bool db::open_tables() {
+    bool all = true;
+    const auto add = [&](const xstring& name, auto state) {
+        if (tables.find(name)) return;
+        auto table = std::make_unique<tab>(*this, name, state);
+        all &= table->is_open();
         tables.insert_or_assign(name) = std::move(table);
-    }
+    };
+    for (const catalogue::slot& slot : meta->used()) add(slot.name, true);
+    // Nothing must go on as if these had never been there.
+    for (const xstring& name : finished_tables(dir))
+        add(name, path_of(dir, "meta") + " has lost it");
+    return all;
 }
 
 void db::close() {
@@ -300,9 +302,21 @@ bool db::exchange_with(db& other) {
     const bool decided = closed && other_closed && remove_tree(restored) &&
                          std::rename(other.dir.data, restored.data) == 0;
     if (!decided) util::report_errno(restored);
-    if (!open()) return false;
-    open_tables();
-    return decided;
+    const auto open_again = [&] {
+        try {
+            tables.clear();
+            return (is_open() || open()) && open_tables();
+        } catch (const std::bad_alloc&) {
+            return util::refuse("%.*s: it needs more memory than is free.\n", dir);
+        }
+    };
+    // What has stopped it may be over.
+    const auto opens_at_once = [&] {
+        const util::muted quiet;
+        return open_again();
+    };
+    if (!opens_at_once()) (void)open_again();
+    return decided && is_open();
 }
 
 // Every step may be repeated after a kill. The new catalogue comes last: without it, all is done.

@@ -139,7 +139,7 @@ private:
                        const std::function<bool(u64 slot)>& work, std::function<void()> end_table,
                        u64 slot = any_slot);
     void remove_unfinished();
-    void open_tables();
+    bool open_tables();  // false: some of them can't be used
     std::unique_ptr<tab> open_tab(const xstring& name, claim taken);
     bool close_tables();
     bool finish_exchange();

@@ -43,6 +43,7 @@ protected:
 
     void kill_everywhere(const change& c);
     void fill_disk_everywhere(const change& c);
+    void fail_calls_everywhere(const change& c);
 
     engine e;
 };
@@ -99,6 +100,42 @@ void restore_kill::fill_disk_everywhere(const change& c) {
         e.close();
         if (HasFailure()) return;
     }
+}
+
+// Done or refused, it is so at once and after the next opening.
+void restore_kill::fail_calls_everywhere(const change& c) {
+    static call kind;
+    static u64 n;
+    static bool failed;
+    const auto one_fails = [](const engine::work& execute) {
+        const call_fails_at one(kind, n);
+        execute();
+        failed = one.was_reached();
+    };
+    for (const call which :
+         {call::open, call::write, call::sync, call::rename, call::remove, call::request_memory}) {
+        kind = which;
+        failed = true;
+        for (n = 1; failed && !HasFailure(); n += 1 + n / 16) {
+            SCOPED_TRACE("call " + std::to_string(n) + " of kind " + std::to_string(int(which)));
+            fresh_copy();
+            e.open();
+            const std::string answer = e.run(c.statement, one_fails);
+            const std::string expected = answer.substr(0, 2) == "ok" ? c.result : old;
+            EXPECT_EQ(e.tables(), expected) << answer;
+            e.reopen();
+            EXPECT_EQ(e.tables() + e.faults(), expected) << answer;
+            e.close();
+        }
+    }
+}
+
+TEST_F(restore_kill, one_failed_call) {
+    fail_calls_everywhere(restore);
+}
+
+TEST_F(restore_kill, one_failed_call_in_a_load) {
+    fail_calls_everywhere(load);
 }
 
 TEST_F(restore_kill, full_disk) {
