@@ -96,7 +96,7 @@ bool balanced_writer::flush() {
 bool balanced_writer::finish() {
     if (!sound || depth || (used && !flush())) return false;
     const i64 root = top_of({0, n, no_node});
-    done = file.write(0, &root, sizeof root);
+    done = file.write(0, &root, sizeof root) || report_errno(data_path);
     file.close();
     return done;
 }

@@ -243,6 +243,7 @@ std::string difference(const std::string& there, const std::string& wanted) {
 
 // Which of these states the database has.
 u64 life::find_state(const std::vector<world>& those) {
+    if (e.database->is_open()) e.database->go_on();  // as the next statement would
     const std::string there = e.database->is_open() ? shown(e) : "not open";
     EXPECT_EQ(e.faults(), "");
     for (u64 i = 0; i < those.size(); ++i)

@@ -284,9 +284,9 @@ bool catalogue::finish(bool lasts) {
     return ((!lasts || (meta.sync() && sync_dir(dir))) && disarm(lasts)) || util::report_errno(dir);
 }
 
-bool catalogue::try_to_repair(owner& files) {
+bool catalogue::go_on(owner& files) {
     try {
-        return repair(files) && read_slots();
+        return !is_half_way() || (repair(files) && read_slots());
     } catch (const std::bad_alloc&) {
         return false;
     }
@@ -294,8 +294,7 @@ bool catalogue::try_to_repair(owner& files) {
 
 bool catalogue::change(op code, const xstring_view& name, owner& files,
                        const std::function<bool(u64 slot)>& work, u64 wanted) {
-    if (is_half_way() && !try_to_repair(files))
-        return util::refuse("%.*s: an earlier change is unfinished.\n", dir);
+    if (!go_on(files)) return util::refuse("%.*s: an earlier change is unfinished.\n", dir);
     const u64 said = util::lines_said();
     try {
         const u64 slot = begin(code, name, files.lasts, wanted);
@@ -306,11 +305,11 @@ bool catalogue::change(op code, const xstring_view& name, owner& files,
     }
     if (!is_half_way()) return false;
 
-    const bool goes_on = armed == op::drop || armed == op::install;
+    const bool wins = armed == op::drop || armed == op::install;
     files.close_files();
-    if (try_to_repair(files)) return goes_on;
-    return util::refuse("%.*s: the change is %s when the database is opened again.\n", dir,
-                        goes_on ? "completed" : "taken back");
+    if (!go_on(files))
+        util::refuse("%.*s: the change will be %s.\n", dir, wins ? "completed" : "taken back");
+    return wins;
 }
 
 void pack(const column_def& column, u8* details) {

@@ -95,19 +95,19 @@ public:
     //
     // False: it was refused, and nothing has changed. Whatever stops it on the way, memory that
     // runs out, too, the repair of the next opening is done at once: so a drop or an install that
-    // has begun succeeds. Only when that fails as well, it is left to the next opening; a message
-    // says so, and what it says will have become of the change.
+    // has begun succeeds. When even that fails, it is half-way.
     bool change(op code, const xstring_view& name, owner& files,
                 const std::function<bool(u64 slot)>& work, u64 wanted = none);
 
-    // A change was left to the next opening: the files don't fit together.
+    // The slots and the files, which are closed, don't fit together. What couldn't be done before
+    // can be tried again; the next opening does it, too.
     bool is_half_way() const { return armed != op::finished; }
+    bool go_on(owner& files);
 
 private:
     bool read_slots();
     bool repair(owner& files);
     bool put_right(const u8* record, owner& files);
-    bool try_to_repair(owner& files);
     u64 begin(op code, const xstring_view& name, bool lasts, u64 wanted);
     bool finish(bool lasts);
     bool arm(op code, u64 index, const slot* before);

@@ -242,7 +242,20 @@ bool db::change_tables(catalogue_op code, const xstring& name,
                        const std::function<bool(u64 slot)>& work, std::function<void()> end_table,
                        u64 slot) {
     tables_of_dir files(dir, std::move(end_table));
-    return meta->change(code, name, files, work, slot);
+    const bool done = meta->change(code, name, files, work, slot);
+    if (meta->is_half_way()) interrupted = true;
+    return done;
+}
+
+void db::go_on() {
+    if (!is_open() || !interrupted.exchange(false)) return;
+    const util::muted quiet;  // the reasons were told
+    tables_of_dir files(dir);
+    if (!meta->go_on(files)) interrupted = true;
+    for (auto at = tables.begin(); at; at = tables.next(at)) {
+        tab* const table = at->value.second.get();
+        if (table && table->is_interrupted) table->open_again(0);
+    }
 }
 
 bool db::insert_tab(std::unique_ptr<tab> table, u64 slot) {

@@ -6,6 +6,7 @@
 
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -104,6 +105,11 @@ public:
     // False also when there is a table of such a name already.
     bool take_tables(db& other);
 
+    // What a failure has interrupted, and closed, can go on when the cause is over: somebody must
+    // call go_on while no statement runs.
+    bool is_interrupted() const { return interrupted; }
+    void go_on();
+
     // The journal keeps what finished statements changed. When it has grown enough, somebody must
     // call flush_journal while no statement changes anything.
     bool wants_flush() const;
@@ -151,6 +157,7 @@ private:
     std::unique_ptr<catalogue> meta;                 // null while the database is closed
     std::unique_ptr<disk_adt::journal> log;
     disk_adt::rec_file guard;  // its lock keeps other processes out
+    std::atomic<bool> interrupted = false;
 };
 
 }  // namespace vor::db::disk

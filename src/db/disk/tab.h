@@ -257,6 +257,7 @@ private:
     // all columns and opens them again.
     bool change_columns(catalogue_op code, const xstring& column,
                         const std::function<bool(u64 slot)>& work);
+    void open_again(u64 last_id);
 
     void find_faults();  // which columns aren't open
     bool is_free(const xstring& column) const;
@@ -292,6 +293,7 @@ private:
     std::unique_ptr<catalogue> meta;  // null when it couldn't be opened
     bool complete = true;             // every column is open
     u64 earlier_changes = 0;          // of columns that were closed since
+    bool is_interrupted = false;      // a change closed it, and it couldn't be opened again yet
     xstring fault;                    // what can't be read, and why
     bool registered;
 };

@@ -153,6 +153,7 @@ void tab::find_faults() {
 bool tab::change_columns(catalogue_op code, const xstring& column,
                          const std::function<bool(u64 slot)>& work) {
     const u64 last_id = now_id();
+    const bool was_open = is_open();
     bool closed = meta->is_half_way();
     columns_of_dir files(dir, [&] {
         closed = true;
@@ -162,16 +163,25 @@ bool tab::change_columns(catalogue_op code, const xstring& column,
     files.lasts = registered;
     const bool done = meta->change(code, column, files, work);
     if (!closed) return done;
+    is_interrupted = was_open || meta->is_half_way();
+    open_again(last_id);
+    return done;
+}
+
+void tab::open_again(u64 last_id) {
     complete = false;
     fault = {};
-    if (meta->is_half_way()) return false;
     try {
-        open_columns();
-        keep_in_step(last_id);
+        columns_of_dir files(dir);
+        if (meta->go_on(files)) {
+            open_columns();
+            keep_in_step(last_id);
+        }
     } catch (const std::bad_alloc&) {
         util::refuse("%.*s: it needs more memory than is free.\n", dir);
     }
-    return done;
+    is_interrupted &= !is_open();
+    if (is_interrupted) owner.interrupted = true;
 }
 
 // Columns hold the same rows unless files were lost or replaced. The next row then still gets the

@@ -35,7 +35,7 @@ constexpr u64 many_nodes = 10000;
 // The journal is written out while no statement runs. When one does, this can wait, but not for
 // ever: then one thread waits for those that change something.
 void tidy_up(disk::db& database) {
-    if (!database.wants_flush()) return;
+    if (!database.wants_flush() && !database.is_interrupted()) return;
     static std::mutex waiting;
     std::unique_lock only_one(waiting, std::defer_lock);
     const std::unique_lock nobody_else(database.lock, std::try_to_lock);
@@ -46,7 +46,8 @@ void tidy_up(disk::db& database) {
         using_database.lock();
         nobody_changes.lock();
     }
-    if (commit_unit::settle(database)) database.flush_journal();
+    database.go_on();
+    if (database.wants_flush() && commit_unit::settle(database)) database.flush_journal();
 }
 
 }  // namespace
@@ -78,6 +79,7 @@ bool sql::execute(const node& tree, dataset& out) {
                                     ? "grant and deny are not supported.\n"
                                     : "only the first part of a select can make a table.\n");
         if (needs == access::none) return evaluate(*this, statement, out);
+        if (database.is_interrupted()) tidy_up(database);
         const auto start = std::chrono::steady_clock::now();
         const u64 said = util::lines_said(), damage = disk_adt::node_store::damage_met();
         const bool done = guarded([&] { return run(statement, needs, out); });
