@@ -243,6 +243,7 @@ void statement_kill::fill_the_disk_everywhere() {
                 full = write.was_reached();
                 testing::internal::GetCapturedStdout();
             }
+            base.go_on();  // as the next statement would
             left = state(base);
         }
         db base(path);
