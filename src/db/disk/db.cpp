@@ -98,7 +98,7 @@ db::db(const xstring& path) : dir(path), log(std::make_unique<disk_adt::journal>
 void db::remove_unfinished() {
     util::remove_temporaries(dir);
     for (const xstring& name : tables_in(dir, is_unfinished))
-        if (!meta->find(name)) remove_tree(path_of(dir, name));
+        if (!meta->find(name) && !tables.find(name)) remove_tree(path_of(dir, name));
 }
 
 db::~db() {
@@ -252,6 +252,7 @@ void db::go_on() {
     const util::muted quiet;  // the reasons were told
     tables_of_dir files(dir);
     if (!meta->go_on(files)) interrupted = true;
+    remove_unfinished();
     for (auto at = tables.begin(); at; at = tables.next(at)) {
         tab* const table = at->value.second.get();
         if (table && table->is_interrupted) table->open_again(0);

@@ -54,7 +54,9 @@ TEST(full_disk, refuses_a_new_table_and_nothing_after_it) {
         SCOPED_TRACE("full at write " + std::to_string(n));
         {
             const no_room_at write(n);
-            const bool made = answer(e, "create table n (x i32(), y i8())") == "ok";
+            const std::string said = e.run("create table n (x i32(), y i8())");
+            const bool made = said == "ok";
+            EXPECT_EQ(made, said.find("No space left") == std::string::npos) << said;
             full = write.was_reached();
             EXPECT_TRUE(made || full);
             EXPECT_EQ(answer(e, "drop table n"), made ? "ok" : "refused");
