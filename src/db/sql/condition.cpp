@@ -16,10 +16,6 @@ util::threshold few_rows{"rows whose cells are looked at anyway", 64, 1};
 // An index hands out so many ids in the time that one row takes.
 util::threshold ids_for_a_row{"ids in the time of a cell", 8, 1};
 
-bool precedes(const val& a, const val& b) {
-    return adt::order<val>::cmp(a, b) < 0;
-}
-
 void keep_common(id_list& ids, id_list& with) {
     id_list both;
     tab::id_and(ids, with, both, false);
@@ -112,7 +108,7 @@ void value_range::put_in_order(id_list& ids) const {
     id_list places, sorted;
     for (u64 i = 0; i < ids.size; ++i) places.push_back(i);
     std::stable_sort(places.begin(), places.end(),
-                     [&](u64 a, u64 b) { return precedes(cells[a], cells[b]); });
+                     [&](u64 a, u64 b) { return adt::key_less(cells[a], cells[b]); });
     for (const u64 place : places) sorted.push_back(ids[place]);
     ids.swap(sorted);
 }
@@ -135,7 +131,7 @@ bool value_list::find_named(id_list& out, u64 most) const {
 }
 
 bool value_list::names(const val& cell) const {
-    return std::binary_search(values.begin(), values.end(), cell, precedes);
+    return std::binary_search(values.begin(), values.end(), cell, adt::key_less<val>);
 }
 
 // ---- numbered

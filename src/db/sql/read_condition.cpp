@@ -15,10 +15,6 @@ using disk::val_info;
 
 namespace {
 
-bool precedes(const val& a, const val& b) {
-    return adt::order<val>::cmp(a, b) < 0;
-}
-
 enum class quantifier : u8 { none, any, all };
 
 quantifier quantifier_of(const node& part) {
@@ -54,9 +50,9 @@ bool prepare(const column& c, operands& values) {
                                 val::shown_str(v));
         v = read;
     }
-    if (!std::is_sorted(values.begin(), values.end(), precedes))
-        std::sort(values.begin(), values.end(), precedes);
-    const auto same = [](const val& a, const val& b) { return !precedes(a, b); };
+    if (!std::is_sorted(values.begin(), values.end(), adt::key_less<val>))
+        std::sort(values.begin(), values.end(), adt::key_less<val>);
+    const auto same = [](const val& a, const val& b) { return !adt::key_less(a, b); };
     values.size = std::unique(values.begin(), values.end(), same) - values.begin();
     return true;
 }

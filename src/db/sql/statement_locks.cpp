@@ -10,7 +10,7 @@ namespace vor::db::sql {
 
 namespace {
 
-constexpr std::chrono::milliseconds long_time(500);
+constexpr std::chrono::milliseconds long_statement(500);
 
 // False when the part names a table that doesn't exist.
 bool find_tables(const disk::db& database, const node& part, table_list& out, xstring& missing) {
@@ -47,7 +47,7 @@ bool all_tables(const disk::db& database, table_list& out) {
 statement_locks::statement_locks(disk::db& database, const node& statement, access needs,
                                  clock::duration& held)
     : held(held),
-      gives_way_until(held < long_time ? clock::time_point() : clock::now() + 2 * held) {
+      gives_way_until(held < long_statement ? clock::time_point() : clock::now() + 2 * held) {
     take(database, statement, needs);
     since = clock::now();
 }
