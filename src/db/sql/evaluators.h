@@ -15,6 +15,7 @@ using disk::id_list;
 using disk::tab;
 
 struct row_scope;
+class condition;
 class wanted_keys;
 
 // ---- select.cpp
@@ -38,15 +39,16 @@ bool eval_dataset_post(disk::db& database, const node& post, const node& select,
 // What a statement shows of the rows that it finds.
 struct first_wanted {
     u64 count;
-    xstring by;               // a column whose values they are ordered by; none: as they are found
+    xstring by = {};          // a column whose values they are ordered by; none: as they are found
     bool descending = false;  // the last ones
     bool is_only_key = true;  // rows with equal values stand as they do without the order
 };
 
 // ---- where.cpp: the ids of the rows that fulfil a condition; of all rows without one. With first,
-// rows that can't be among those may be missing.
+// rows that can't be among those may be missing. also: one more condition for the rows of a clause.
 bool select_where(disk::db& database, const tab* table, const node* where, id_list& out,
-                  const row_scope* outer, const first_wanted* first = nullptr);
+                  const row_scope* outer, const first_wanted* first = nullptr,
+                  condition* also = nullptr);
 
 // ---- change.cpp
 bool eval_insert(sql& engine, const node& statement, dataset& out);

@@ -1,23 +1,40 @@
-// "inner on a > 5 first 10": the rows that will be shown, found before whole rows are read. All are
-// tried, or a failure in a later one would go unseen, but only by the columns that decide.
+// "inner on a > 5 first 10", "exists (...) first 10", "join (...) first 10": the rows that will be
+// shown, found before whole rows are read. A test looks at them portion by portion, and only at the
+// columns that decide.
 
 #pragma once
 
 #include <functional>
+#include <memory>
 
 #include "db/disk/tab.h"
 #include "db/sql/tree.h"
 
 namespace vor::db::sql {
 
-// Leaves the first rows that pass. The test gets blocks of them, which have these columns: it drops
-// the others, or fails.
-bool first_passing(u64 count, const disk::tab& table, const disk::name_list& columns,
-                   disk::id_list& ids, const std::function<bool(disk::dataset&)>& pass);
+class row_test {
+public:
+    virtual ~row_test() = default;
 
-// The same for a filter behind a select that shows these columns of the table. Where no "first 10"
-// stands behind the filter, all rows stay.
-bool keep_first_passing(disk::db& database, const node& select_one, const disk::tab& table,
-                        const disk::name_list& shown, disk::id_list& ids);
+    // Drops the rows of a portion that don't pass; or fails, and with it the statement.
+    virtual bool pass(disk::dataset& rows) = 0;
+    // Whether a later row can: then all must be tried, or that would go unseen.
+    virtual bool can_fail() const = 0;
+
+    u64 count = 0;            // the first so many that pass are wanted
+    disk::name_list columns;  // that it looks at
+};
+
+// That of a filter behind a select which shows these columns of the table. Null when there is none
+// with a "first 10" behind it.
+std::unique_ptr<row_test> filter_test(disk::db& database, const node& select_one,
+                                      const disk::tab& table, const disk::name_list& shown);
+
+// Finds the rows to try, at least the first so many of them if there are; or fails.
+using row_finder = std::function<bool(u64 most, disk::id_list& out)>;
+
+// The first ones that pass. None is tried when there are no more than wanted.
+bool find_first_passing(const row_finder& find, row_test& test, const disk::tab& table,
+                        disk::id_list& out);
 
 }  // namespace vor::db::sql

@@ -1,43 +1,45 @@
-// "join (select ... on a == b)": each row meets the first one of the other select that has its key.
+// "join (select * from u on cust == uid)": each row meets the first one of the other select that
+// has its key.
 //
-// When a join stands right behind the first part of a select and has a "first 10" behind it, the
-// other rows are read early: they tell which rows will be shown, and only those are read whole.
+// Where few rows look for partners, the index of uid finds them; else the other select runs as it
+// stands. When a join stands right behind the first part of a select and has a "first 10" behind
+// it, partners are sought early: they tell which rows will be shown.
 
 #pragma once
 
-#include "db/disk/tab.h"
+#include <optional>
+
+#include "db/partner_search.h"
 #include "db/sql/expr.h"
-#include "db/sql/tree.h"
+#include "db/sql/first_passing.h"
 
 namespace vor::db::sql {
 
-class join_partners {
+class join_partners final : row_test {
 public:
-    join_partners() = default;  // for a select without joins
-    explicit join_partners(const node& select);
-
-    // Whether they tell which rows will be shown.
-    bool decide() const { return count != 0; }
-
-    // Leaves these, where they tell. shown: the table's columns that the first part shows.
-    bool keep_first(disk::db& database, const disk::tab& table, const disk::name_list& shown,
-                    disk::id_list& ids, const row_scope* outer);
+    join_partners(disk::db& database, const node& select, const row_scope* outer);
 
     // Carries out a join.
-    bool join(disk::db& database, const node& clause, dataset& out, const row_scope* outer);
+    bool join(const node& clause, dataset& out);
+
+    // Whether a join may tell which rows of the first part will be shown.
+    bool may_decide() const { return first != nullptr; }
+    // How it does that, where the first part shows these columns of the table. Null when its key
+    // isn't among them. Holds as long as this.
+    row_test* test(const disk::tab& table, const disk::name_list& shown);
 
 private:
-    // The rows of the other select. With a set its partners are enough.
-    bool read(disk::db& database, const node& clause, const row_scope* outer, const dataset* set);
+    bool pass(dataset& keys) override;
+    bool can_fail() const override { return mine.is_string() && theirs.is_temporal(); }
 
-    bool keep_first_of(disk::id_list& ids, const disk::tab& table, const disk::name_list& key,
-                       disk::val_info type) const;
+    disk::db& database;
+    const row_scope* const outer;
+    const node* first = nullptr;  // the join that may decide
+    disk::val_info mine, theirs;  // types of its keys
+    u64 sought = 0;               // keys that its partners were sought for
 
-    const node* first = nullptr;  // the join that decides
-    u64 count = 0;
-    const node* read_for = nullptr;
-    dataset rows;
-    bool complete = true;  // these are all
+    std::optional<dataset> all;  // the rows of its select, once that has run
+    std::optional<disk::partner_search> among_all;
 };
 
 }  // namespace vor::db::sql

@@ -107,6 +107,7 @@ public:
     explicit kept_rows(dataset& set) : set(set) { rows.reserve_raw(set.rows()); }
 
     void add(u64 row) { rows.push_back(row); }
+    u64 count() const { return rows.size; }
     const u64* begin() const { return rows.begin(); }
     const u64* end() const { return rows.end(); }
     // Drops the others.
@@ -227,13 +228,13 @@ bool eval_line_range(const node& filter, dataset& set) {
 }
 
 // Rows for which the nested select finds something, or with "not" nothing; never one for which it
-// fails.
-bool eval_exists_expr(disk::db& database, const node& filter, dataset& set) {
+// fails. Ends at the last one that a "first 10" behind it shows.
+bool eval_exists_expr(disk::db& database, const node& filter, dataset& set, u64 most) {
     const bool wanted = !has_literal(filter, "not");
     const node& select = *child(filter, r_select);
     kept_rows kept(set);
     std::optional<util::muted> told;  // why it fails, which is the same for all rows
-    for (u64 row = 0; row < set.rows(); ++row) {
+    for (u64 row = 0; row < set.rows() && (!most || kept.count() < most); ++row) {
         const row_scope scope{set, row};
         bool found;
         if (!finds_rows(database, select, &scope, found)) {
@@ -245,7 +246,7 @@ bool eval_exists_expr(disk::db& database, const node& filter, dataset& set) {
     return kept.apply();
 }
 
-bool eval_filter(disk::db& database, const node& filter, dataset& set) {
+bool eval_filter(disk::db& database, const node& filter, dataset& set, u64 most) {
     const node* condition = child(filter, r_expr);
     switch (filter.type) {
         case r_line_inter_expr:
@@ -257,7 +258,7 @@ bool eval_filter(disk::db& database, const node& filter, dataset& set) {
         case r_line_range_expr:
             return eval_line_range(filter, set);
         default:
-            return eval_exists_expr(database, filter, set);
+            return eval_exists_expr(database, filter, set, most);
     }
 }
 
@@ -269,7 +270,7 @@ bool eval_dataset_post(disk::db& database, const node& post, const node& select,
         case r_order:
             return eval_order(operation, set, first_behind(select, post));
         case r_filter:
-            return eval_filter(database, *operation.first(), set);
+            return eval_filter(database, *operation.first(), set, first_behind(select, post));
         case r_group:
             return eval_group(operation, set);
         case r_recompute:

@@ -75,6 +75,31 @@ bool all_of::looks_at_rows() const {
                        [](const condition_ptr& part) { return part->looks_at_rows(); });
 }
 
+// ---- One more condition
+
+void all_of::find_within(condition& other, id_list& out) {
+    for (race_rounds few(table); few && looks_at_rows(); few.next()) {
+        if (race(out, few.rows)) return keep_in_order(other, out);
+        if (!other.find(out, few.rows)) continue;
+        keep(out);
+        if (alone()) alone()->put_in_order(out);
+        return;
+    }
+    find(out);
+    keep_in_order(other, out);
+}
+
+void keep_in_order(condition& wanted, id_list& ids) {
+    if (std::is_sorted(ids.begin(), ids.end())) return wanted.keep(ids);
+    id_list kept = ids;
+    std::sort(kept.begin(), kept.end());
+    wanted.keep(kept);
+    const auto is_dropped = [&](u64 id) {
+        return !std::binary_search(kept.begin(), kept.end(), id);
+    };
+    ids.size = std::remove_if(ids.begin(), ids.end(), is_dropped) - ids.begin();
+}
+
 // ---- any_of
 
 bool any_of::find(id_list& out, u64 most) {

@@ -45,6 +45,9 @@ public:
     // The range that gives its rows their order. Null when they are in the order of their ids.
     const value_range* alone() const;
 
+    // Of its rows those that fulfil one more condition; in the order of find().
+    void find_within(condition& other, id_list& out);
+
 private:
     bool race(id_list& out, u64 most);
 
@@ -68,6 +71,9 @@ private:
     const tab& table;
     adt::vector<condition_ptr> parts;
 };
+
+// Leaves those of the rows that fulfil the condition, in the order they have.
+void keep_in_order(condition& wanted, id_list& ids);
 
 // Combines what two lists hold, then what another two do, then four with four: thousands of them
 // would copy a single list too often.

@@ -167,9 +167,48 @@ bool select_totals(const node& exprs, const row_source& rows, dataset& out) {
     return true;
 }
 
+bool has_select(const node& part) {
+    if (part.type == r_select) return true;
+    for (const node& inner : children(part))
+        if (has_select(inner)) return true;
+    return false;
+}
+
+// The ids of the rows that a select_one shows. shown: the columns that its result has, where these
+// are the table's own; what follows the select can tell then which rows stay.
+bool find_rows(disk::db& database, const node& select_one, const tab* table,
+               const disk::name_list& shown, const top_rows& top, const row_scope* outer,
+               join_partners* behind, id_list& ids) {
+    const node* where = child(select_one, r_where);
+    if (shown.size && top.is_asked()) {
+        const first_wanted first = top.wanted();
+        if (!select_where(database, table, where, ids, outer, &first)) return false;
+        top.keep(ids);
+        return true;
+    }
+    std::unique_ptr<row_test> filter;
+    row_test* test = nullptr;
+    if (shown.size && child(select_one, r_dataset_post)) {
+        filter = filter_test(database, select_one, *table, shown);
+        test = filter.get();
+    } else if (shown.size) {
+        test = behind->test(*table, shown);
+    }
+    if (!test) return select_where(database, table, where, ids, outer);
+    id_list all;
+    const bool runs_select = has_select(*where);  // which it should do once
+    if (runs_select && !select_where(database, table, where, all, outer)) return false;
+    const auto find = [&](u64 most, id_list& out) {
+        const first_wanted first{most};
+        if (runs_select) out = all;
+        return runs_select || select_where(database, table, where, out, outer, &first);
+    };
+    return find_first_passing(find, *test, *table, ids);
+}
+
 // The rows that a select_one finds, as its expressions show them.
 bool select_rows(disk::db& database, const node& select_one, const tab* table, dataset& out,
-                 const row_scope* outer, join_partners& behind) {
+                 const row_scope* outer, join_partners* behind) {
     id_list ids;
     const row_source rows{.table = table, .ids = &ids, .scope = outer};
     const node& exprs = *child(select_one, r_exprs);
@@ -178,15 +217,9 @@ bool select_rows(disk::db& database, const node& select_one, const tab* table, d
         return true;
     const top_rows top(select_one, table);
     disk::name_list shown;
-    const bool is_plain = table && (child(select_one, r_dataset_post) || behind.decide()) &&
-                          shows_columns(exprs, rows, shown);
-    const bool only_top = top.is_asked() && is_plain;
-    const first_wanted first = top.wanted();
-    if (!select_where(database, table, where, ids, outer, only_top ? &first : nullptr))
-        return false;
-    if (only_top) top.keep(ids);
-    return (!is_plain || (keep_first_passing(database, select_one, *table, shown, ids) &&
-                          behind.keep_first(database, *table, shown, ids, outer))) &&
+    const bool may_tell = child(select_one, r_dataset_post) || (behind && behind->may_decide());
+    if (!table || !may_tell || !shows_columns(exprs, rows, shown)) shown.size = 0;
+    return find_rows(database, select_one, table, shown, top, outer, behind, ids) &&
            select_exprs(exprs, rows, top, out);
 }
 
@@ -209,7 +242,7 @@ bool column_behind(const node& exprs, const row_source& rows, const node& name, 
 }
 
 bool eval_first_part(disk::db& database, const node& select_one, dataset& out,
-                     const row_scope* outer, join_partners& behind) {
+                     const row_scope* outer, join_partners* behind) {
     out.clear();
     const node* from = child(select_one, r_table_name);
     const tab* table = from ? table_of(database, select_one) : nullptr;
@@ -276,8 +309,7 @@ bool eval_export(const node& clause, dataset& set) {
 
 bool eval_select_one(disk::db& database, const node& select_one, dataset& out,
                      const row_scope* outer) {
-    join_partners none;
-    return eval_first_part(database, select_one, out, outer, none);
+    return eval_first_part(database, select_one, out, outer, nullptr);
 }
 
 bool eval_partners(disk::db& database, const node& select_one, const node& key,
@@ -295,10 +327,10 @@ bool eval_partners(disk::db& database, const node& select_one, const node& key,
 
     const node* where = child(select_one, r_where);
     if (where && child(*where, r_where_cond)) {
-        if (!select_where(database, table, where, ids, outer)) return false;
-        wanted.keep(*table, column, ids);
+        value_list having = wanted.all(*table, column);
+        if (!select_where(database, table, where, ids, outer, nullptr, &having)) return false;
     } else {
-        wanted.find(*table, column, ids);
+        wanted.find_first(*table, column, ids);
     }
     out.clear();
     return select_exprs(exprs, rows, top_rows(select_one, table), out);
@@ -307,17 +339,17 @@ bool eval_partners(disk::db& database, const node& select_one, const node& key,
 // A table that the first select_one makes joins the database when nothing can fail any more.
 bool eval_select(disk::db& database, const node& select, dataset& out, const row_scope* outer) {
     std::unique_ptr<tab> made;
-    join_partners partners(select);
+    join_partners partners(database, select, outer);
     const u64 damage = disk_adt::node_store::damage_met();
     for (const node& part : children(select)) {
         bool done = true;
         switch (part.type) {
             case r_select_one:
-                done = eval_first_part(database, part, out, outer, partners) &&
+                done = eval_first_part(database, part, out, outer, &partners) &&
                        store_as_table(database, part, out, made);
                 break;
             case r_expand_h:
-                done = partners.join(database, part, out, outer);
+                done = partners.join(part, out);
                 break;
             case r_expand_v:
                 done = eval_expand_v(database, part, out, outer);

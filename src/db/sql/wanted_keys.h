@@ -1,34 +1,32 @@
-// "join (select * from u on cust == uid)": of u nobody needs more than the rows that have one of
-// the keys in cust. Where these are few, the index of uid finds them.
+// "join (select * from u on cust == uid)": of u nobody needs more than the first row that has each
+// of the keys in cust. Where these are few, the index of uid finds them.
 
 #pragma once
 
-#include "db/disk/tab.h"
+#include "db/sql/condition.h"
 
 namespace vor::db::sql {
 
 class wanted_keys {
 public:
-    // The values of a set's column.
-    wanted_keys(const disk::dataset& set, u64 column) : set(set), column(column) {}
+    // The values of a set's column. The set outlives this. before: how many keys were sought
+    // already for the same join.
+    wanted_keys(const disk::dataset& set, u64 column, u64 before = 0)
+        : set(set), column(column), count(before + set.rows()) {}
 
-    // Whether the index of a table's column finds their rows, and they are few.
-    bool suit(const disk::tab& table, const disk::xstring& name) const;
+    // Whether the index of a table's column finds their rows, and sooner than a look at all rows.
+    bool suit(const tab& table, const xstring& name) const;
 
-    // The first row that has each of them.
-    void find(const disk::tab& table, const disk::xstring& name, disk::id_list& out) const;
-
-    // Leaves all rows that have one of them, in the order they had.
-    void keep(const disk::tab& table, const disk::xstring& name, disk::id_list& ids) const;
-
-    // Whether a search for each of so many is faster than a look at all rows.
-    static bool are_few(u64 keys, const disk::tab& table) { return keys * 32 <= table.rows(); }
+    // Rows of the table that have one of them: the first one of each, or a condition for all.
+    void find_first(const tab& table, const xstring& name, id_list& out) const;
+    value_list all(const tab& table, const xstring& name) const;
 
 private:
-    void each(const disk::tab& table, const disk::xstring& name, auto use) const;
+    adt::vector<val> values_for(const tab& table, const xstring& name) const;
 
     const disk::dataset& set;
     const u64 column;
+    const u64 count;
 };
 
 }  // namespace vor::db::sql

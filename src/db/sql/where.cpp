@@ -12,8 +12,10 @@ namespace vor::db::sql {
 
 namespace {
 
-void find_rows(const tab& table, all_of& conditions, const first_wanted* first, id_list& out) {
-    first ? order_walk(table, conditions, *first).find(out) : void(conditions.find(out));
+void find_rows(const tab& table, all_of& conditions, const first_wanted* first, condition* also,
+               id_list& out) {
+    if (first) return order_walk(table, conditions, *first).find(out);
+    also ? conditions.find_within(*also, out) : void(conditions.find(out));
 }
 
 class clause {
@@ -21,25 +23,26 @@ public:
     clause(disk::db& database, const tab& table, const row_scope* outer)
         : table(table), reader{database, table, outer} {}
 
-    // With first, rows that can't be among those may be missing.
-    bool find(const node& where_cond, const first_wanted* first, id_list& out) {
+    // As select_where.
+    bool find(const node& where_cond, const first_wanted* first, condition* also, id_list& out) {
         const node& chains = *where_cond.first();
-        if (chains.single()) return find_all(*chains.first(), first, out);
+        if (chains.single()) return find_all(*chains.first(), first, also, out);
         united_ids any;
         for (const node& chain : children(chains)) {
             if (chain.type != r_where_and_expr) continue;
             id_list found;
-            if (!find_all(chain, nullptr, found)) return false;
+            if (!find_all(chain, nullptr, nullptr, found)) return false;
             any.add(std::move(found));
         }
         out = any.take();
+        if (also) keep_in_order(*also, out);
         return true;
     }
 
 private:
-    bool find_all(const node& chain, const first_wanted* first, id_list& out) {
+    bool find_all(const node& chain, const first_wanted* first, condition* also, id_list& out) {
         if (const node* inner = chain.single() ? child(*chain.first(), r_where_cond) : nullptr)
-            return find(*inner, first, out);
+            return find(*inner, first, also, out);
         all_of known(table);
         for (const node& part : children(chain)) {
             if (part.type != r_where_pri_expr) continue;
@@ -51,7 +54,7 @@ private:
             if (!next) return false;
             known.add(std::move(next));
         }
-        find_rows(table, known, first, out);
+        find_rows(table, known, first, also, out);
         return true;
     }
 
@@ -59,8 +62,8 @@ private:
         const node* inner = child(part, r_where_cond);
         if (!inner) return reader.read(part);
         id_list found;
-        return find(*inner, nullptr, found) ? std::make_unique<row_list>(std::move(found))
-                                            : nullptr;
+        return find(*inner, nullptr, nullptr, found) ? std::make_unique<row_list>(std::move(found))
+                                                     : nullptr;
     }
 
     const tab& table;
@@ -70,12 +73,12 @@ private:
 }  // namespace
 
 bool select_where(disk::db& database, const tab* table, const node* where, id_list& out,
-                  const row_scope* outer, const first_wanted* first) {
+                  const row_scope* outer, const first_wanted* first, condition* also) {
     if (!table) return !where;
     const node* condition = where ? child(*where, r_where_cond) : nullptr;
-    if (condition) return clause(database, *table, outer).find(*condition, first, out);
+    if (condition) return clause(database, *table, outer).find(*condition, first, also, out);
     all_of no_condition(*table);
-    find_rows(*table, no_condition, first, out);
+    find_rows(*table, no_condition, first, also, out);
     return true;
 }
 

@@ -18,6 +18,7 @@
 #include "db/sql/sql.h"
 #include "printed.h"
 #include "temp_dir.h"
+#include "util/threshold.h"
 
 namespace vor::db::sql {
 
@@ -44,6 +45,15 @@ inline std::string replace(std::string s, const std::string& from, const std::st
     for (size_t at = 0; (at = s.find(from, at)) != std::string::npos; at += to.size())
         s.replace(at, from.size(), to);
     return s;
+}
+
+// Sizes with one of these words in their names (util/threshold.h): to those that small tables
+// reach.
+inline void set_sizes(std::initializer_list<const char*> words, bool extreme) {
+    for (util::threshold* size = util::threshold::first(); size; size = size->next())
+        for (const char* word : words)
+            if (std::string(size->name).find(word) != std::string::npos)
+                size->set(extreme ? size->extreme : size->usual);
 }
 
 class engine {

@@ -4,7 +4,6 @@
 #include <random>
 
 #include "engine.h"
-#include "util/threshold.h"
 
 namespace vor::db::sql {
 namespace {
@@ -128,19 +127,11 @@ private:
     std::vector<column> columns;
 };
 
-// All sizes that say which way a condition takes.
-void set_sizes(bool extreme) {
-    for (util::threshold* size = util::threshold::first(); size; size = size->next())
-        for (const char* name : {"race", "cell", "slots"})
-            if (std::string(size->name).find(name) != std::string::npos)
-                size->set(extreme ? size->extreme : size->usual);
-}
-
 TEST(race, finds_what_each_condition_finds_alone) {
     random_statements random;
     engine e;
     const auto run = [&](std::string statement, bool racing) {
-        set_sizes(racing);
+        set_sizes({"race", "cell", "slots"}, racing);
         if (racing) statement = replace(statement, " t ", " u ");
         return replace(e.run(statement), " of u ", " of t ");
     };
@@ -151,7 +142,7 @@ TEST(race, finds_what_each_condition_finds_alone) {
         const std::string statement = random.next();
         EXPECT_EQ(run(statement, true), run(statement, false)) << statement;
     }
-    set_sizes(false);
+    set_sizes({"race", "cell", "slots"}, false);
     EXPECT_EQ(disk::show(*e.database->tab_of("t")), disk::show(*e.database->tab_of("u")));
     EXPECT_EQ(e.faults(), "");
 }

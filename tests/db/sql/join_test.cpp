@@ -1,0 +1,126 @@
+// Random joins and filters, of which the first rows are wanted or all. They find the same whether
+// indexes and small portions of rows tell, or whole tables.
+
+#include <random>
+
+#include "engine.h"
+
+namespace vor::db::sql {
+namespace {
+
+// Few values of each type. Some are in several columns, some can't be in others.
+struct key_column {
+    const char* name;
+    const char* type;
+    std::initializer_list<const char*> values;
+};
+const key_column keys[] = {
+    {"a", "u08", {"0", "1", "2", "3", "200"}},
+    {"b", "i32", {"0", "1", "2", "300", "-56"}},
+    {"c", "double", {"0", "1", "2.5", "-56", "0.1"}},
+    {"d", "float", {"0", "1", "2.5", "0.1", "3"}},
+    {"e", "string04", {"\"\"", "\"1\"", "\"abc\""}},
+    {"f", "string16", {"\"1\"", "\"abcd\"", "\"2024-02-01\"", "\"2024-02-02\""}},
+    {"g", "date", {"\"2024-02-01\"", "\"2024-02-02\"", "\"2024-02-03\""}},
+    {"h", "datetime", {"\"2024-02-01 00:00:00\"", "\"2024-02-02 10:00:00\""}},
+    {"i", "string32", {"\"2024-02-01\"", "\"2024-02-02\""}},  // the last row has another text
+    {"k", "u16#", {}},                                        // a row has its own
+};
+
+class random_joins {
+public:
+    std::string insert(const std::string& table, int rows) {
+        std::string out = "insert into " + table + " (a, b, c, d, e, f, g, h, i, k) values ";
+        for (int r = 0; r + 1 < rows; ++r) {
+            out += "(";
+            for (const key_column& c : keys)
+                out += c.values.size() ? value(c) + ", " : std::to_string(r * 7 % 60) + ") ";
+        }
+        return out +
+               "(1, 1, 1, 1, \"1\", \"1\", \"2024-02-01\", \"2024-02-01 00:00:00\", \"soon\", 60)";
+    }
+
+    std::string next() {
+        std::string out = "select " + shown() + " from " + word({"few", "many"}) + where();
+        if (below(3) == 0) return out + " inner on " + test() + first();
+        if (below(9) == 0) return out + exists() + first();
+        out += join() + first();
+        return below(4) ? out : out + join() + first();
+    }
+
+private:
+    u64 below(u64 n) { return random() % n; }
+    std::string word(std::initializer_list<const char*> words) {
+        return words.begin()[below(words.size())];
+    }
+    const key_column& any() { return keys[below(std::size(keys))]; }
+    std::string value(const key_column& c) {
+        return c.values.size() ? word(c.values) : std::to_string(below(60));
+    }
+
+    std::string shown() { return word({"*", "*", "g, f, c, b, a", "k, a / b as b, c, [f], g"}); }
+    std::string first() { return below(3) ? " first " + std::to_string(1 + below(6)) : ""; }
+
+    std::string where() {
+        if (below(2)) return "";
+        std::string out = " where " + condition();
+        while (below(3) == 0) out += word({" && ", " && ", " || "}) + condition();
+        return out;
+    }
+    std::string condition() {
+        const key_column& c = any();
+        if (below(8) == 0)
+            return word({"k max 20", "first 30", "k in (select b from few)", "no > 1"});
+        return c.name + word({" == ", " != ", " < ", " >= "}) + value(c);
+    }
+
+    std::string join() {
+        const std::string mine = below(40) ? any().name : "no";
+        const std::string theirs = below(2) ? any().name : mine;
+        return " join (select " + word({"*", "*", "*", "k, " + theirs, "b as a, a as b, f as g"}) +
+               " from " + word({"few", "many", "many"}) + where() + " on " + mine +
+               " == " + theirs + ")";
+    }
+
+    std::string exists() {
+        return word({" exists", " not exists"}) + " (select k as n from " + word({"few", "many"}) +
+               " where " + any().name + " == " + any().name + ")";
+    }
+
+    std::string test() {
+        std::string out = comparison();
+        while (below(3) == 0) out += word({" && ", " || "}) + comparison();
+        return out;
+    }
+    std::string comparison() {
+        return word({"a * 2 > b", "k % a == 1", "c / b < d", "e == f", "f > e", "g == f", "f != 5",
+                     "a + 1", "!(b > 1)", "h > g", "abs(b) > 1", "i == g"});
+    }
+
+    std::string word(std::initializer_list<std::string> words) {
+        return words.begin()[below(words.size())];
+    }
+
+    std::mt19937_64 random{5};
+};
+
+TEST(join, partners_of_indexes_are_those_of_whole_tables) {
+    random_joins random;
+    engine e;
+    std::string declared;
+    for (const key_column& c : keys) declared += c.name + std::string(" ") + c.type + ' ';
+    for (const auto& [name, rows] : {std::pair("few", 20), {"many", 60}}) {
+        disk::make_table(*e.database, name, declared);
+        ASSERT_EQ(e.run(random.insert(name, rows)), "ok");
+    }
+    for (int i = 0; i < 2000 && !HasFailure(); ++i) {
+        const std::string statement = random.next();
+        const std::string expected = e.run(statement);
+        set_sizes({"search", "tried", "race"}, true);
+        EXPECT_EQ(e.run(statement), expected) << statement;
+        set_sizes({"search", "tried", "race"}, false);
+    }
+}
+
+}  // namespace
+}  // namespace vor::db::sql
