@@ -86,10 +86,10 @@ public:
     // values).
     bool add_column(const xstring& column, val_info type, const fd_opt& opt);
 
-    // Adds a column that allows repeats and holds the cells of one column of a result set: row i of
-    // the set is the i-th row of the table; an empty table gets row ids 1, 2, ... False when a cell
-    // is NULL or doesn't fit.
-    bool add_column(const xstring& column, val_info type, const dataset& from, u64 from_column);
+    // Gives a new table the columns of a result set under these names, and its rows the ids 1, 2,
+    // ... The columns allow repeats, and their types take all cells. False when one is NULL; the
+    // table is of no use then.
+    bool make_of(const dataset& from, const name_list& names);
 
     // Replaces a column by one of another type; its rows are filled as in a column that is added.
     bool alter_fd(const xstring& column, val_info type, const fd_opt& opt);

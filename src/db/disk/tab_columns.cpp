@@ -1,5 +1,8 @@
 // Adding, replacing, renaming and dropping columns.
 
+#include <algorithm>
+#include <thread>
+
 #include "db/disk/catalogue.h"
 #include "db/disk/column_builder.h"
 #include "db/disk/column_files.h"
@@ -10,6 +13,7 @@
 #include "disk_adt/journal.h"
 #include "disk_adt/node_store.h"
 #include "util/refuse.h"
+#include "util/side_by_side.h"
 
 namespace vor::db::disk {
 
@@ -21,6 +25,12 @@ const val& default_of(u8 type_index) {
     static const val defaults[] = {VOR_COLUMN_TYPES(VOR_DEFAULT)};
 #undef VOR_DEFAULT
     return defaults[type_index];
+}
+
+// Whether a column can hold the value as it is.
+bool takes(val_info type, const val& v, val& cell) {
+    if (val_to_column(v, type, cell) != fit::taken) return false;
+    return !(type.is_float() && v.info().is_integer()) || cell == v;
 }
 
 std::unique_ptr<column_builder> builder_at(const xstring& path, val_info type, const fd_opt& opt) {
@@ -77,25 +87,42 @@ bool tab::add_column(const xstring& column, val_info type, const fd_opt& opt) {
     return fill(*built, type, opt.allow_repeat) && add_built(column, {type, opt}, *built, now_id());
 }
 
-bool tab::add_column(const xstring& column, val_info type, const dataset& from, u64 from_column) {
-    if (!can_add(column, type)) return false;
-    id_list ids;
-    if (rows()) all_id(ids);
-    if (columns.count && ids.size != from.rows()) return false;
-
-    const xstring path = path_of_column(column);
-    const fd_opt opt{.allow_repeat = true, .allow_inc = true, .allow_null = true, .max = 0};
-    const auto built = builder_at(path, type, opt);
-    for (u64 i = 0; i < from.rows(); ++i) {
-        val cell;
-        const val& v = from.at(i, from_column);
-        const bool fits = val_to_column(v, type, cell) == fit::taken;
-        const bool rounded = type.is_float() && v.info().is_integer() && !(cell == v);
-        if (!fits || rounded) return tab_fd::refuse(column, type, v);
-        if (!built->add(columns.count ? ids[i] : i + 1, cell)) return false;
+// Side by side: sorting and writing takes longest.
+bool tab::make_of(const dataset& from, const name_list& names) {
+    struct made {
+        column_def def;
+        std::unique_ptr<column_builder> content;
+        u64 rows = 0;  // that were taken
+        bool done = false;
+    };
+    adt::vector<made> all;
+    all.resize(names.size);
+    for (u64 c = 0; c < names.size; ++c) {
+        const xstring* const before = names.begin() + c;
+        if (is_exists_field(names[c]) || std::find(names.begin(), before, names[c]) != before)
+            return util::refuse("exists field named %.*s\n", names[c]);
+        const val_info type = from.common_type(c);
+        if (!can_add(names[c], type)) return false;
+        const fd_opt opt{.allow_repeat = true, .allow_inc = true, .allow_null = true, .max = 0};
+        all[c].def = {type, opt};
+        all[c].content = builder_at(path_of_column(names[c]), type, opt);
     }
-    const u64 last_id = columns.count ? now_id() : from.rows();
-    return built->build() && add_built(column, {type, opt}, *built, last_id);
+    util::side_by_side(all.size, std::thread::hardware_concurrency(), [&](u64 c) {
+        made& column = all[c];
+        val cell;
+        for (u64& i = column.rows; i < from.rows(); ++i)
+            if (!takes(column.def.type, from.at(i, c), cell) || !column.content->add(i + 1, cell))
+                return;
+        column.done = column.content->build();
+    });
+    for (u64 c = 0; c < all.size; ++c) {
+        const made& column = all[c];
+        if (column.rows < from.rows())
+            return tab_fd::refuse(names[c], column.def.type, from.at(column.rows, c));
+        if (!column.done || !add_built(names[c], column.def, *column.content, from.rows()))
+            return false;
+    }
+    return true;
 }
 
 // The slot is on the device before files take the column's name: they then belong to it, and repair

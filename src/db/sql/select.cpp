@@ -285,12 +285,9 @@ bool store_as_table(disk::db& database, const node& select_one, const dataset& r
     if (database.is_exists_tab(name)) return util::refuse("table named %.*s exists!\n", name);
     made = new_table(database, name);
     if (!made) return false;
-    for (u64 c = 0; c < rows.cols(); ++c) {
-        const xstring column = stored_name(rows.names[c]);
-        if (made->is_exists_field(column)) return util::refuse("exists field named %.*s\n", column);
-        if (!made->add_column(column, rows.common_type(c), rows, c)) return false;
-    }
-    return true;
+    disk::name_list columns;
+    for (const xstring& column : rows.names) columns.push_back(stored_name(column));
+    return made->make_of(rows, columns);
 }
 
 // The file has the names that an import looks for; the answer keeps its own.

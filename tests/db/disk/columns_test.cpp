@@ -136,11 +136,13 @@ TEST_F(columns_test, takes_the_cells_of_a_result_set) {
     set.at(0, 0) = val(i64(-2));
     set.at(1, 0) = val(u8(6));
     set.at(0, 1) = val::fs_from_str("y", 1);
-    std::unique_ptr<tab> made = base->make_tab("r");
-    EXPECT_TRUE(made->add_column("twice", column_type<i64>::info, set, 0));
-    EXPECT_FALSE(made->add_column("text", column_type<fs_str<8>>::info, set, 1));
+    name_list names;
+    names.push_back("twice");
+    names.push_back("text");
+    EXPECT_FALSE(base->make_tab("r")->make_of(set, names));
     set.at(1, 1) = val::fs_from_str("x", 1);
-    EXPECT_TRUE(made->add_column("text", column_type<fs_str<8>>::info, set, 1));
+    std::unique_ptr<tab> made = base->make_tab("r");
+    EXPECT_TRUE(made->make_of(set, names));
     EXPECT_TRUE(base->insert_tab(std::move(made)));
     EXPECT_EQ(show(*base->tab_of("r")), "1:y,-2 2:x,6");
     EXPECT_EQ(faults(*reopen("r")), "");
