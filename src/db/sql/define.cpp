@@ -128,7 +128,8 @@ bool eval_drop(sql& engine, const node& statement, dataset&) {
 
 bool eval_truncate(sql& engine, const node& statement, dataset&) {
     tab* table = table_of(engine.database, statement);
-    if (!table || !engine.later) return false;  // it has failed
+    if (!table) return false;
+    if (!engine.later) return util::refuse("the table could not be emptied.\n");  // a moment ago
     *engine.later = std::make_unique<disk::large_change>(*table);
     return true;
 }
