@@ -85,7 +85,8 @@ bool find_first_passing(const row_finder& find, row_test& test, const tab& table
     dataset rows;
     const auto is_done = [&] { return out.size >= test.count && !test.can_fail(); };
     u64 tried = 0;
-    for (u64 most = std::max<u64>(first_portion, test.count); !is_done(); most *= more_each_time) {
+    u64 most = std::max<u64>(first_portion, test.count);
+    for (; !is_done(); most = std::max(most * more_each_time, tried + 1)) {
         if (test.can_fail()) most = everything;
         ids.resize(0);
         if (!find(most, ids)) return false;
