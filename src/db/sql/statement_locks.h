@@ -1,16 +1,13 @@
 // All locks of one statement, taken once, before it runs. Evaluators lock nothing.
 //
 // They nest in this order:
-//   1. sql::tmt: exclusive for what closes the files of columns (drop, alter), shared for
-//   everything
-//      else;
+//   1. sql::tmt: exclusive for what closes the files of columns (drop, alter), shared for all else;
 //   2. the database's: shared. Exclusive when all tables are exchanged, and between two statements
 //      when nobody is there;
 //   3. the tables', in the order of their names: exclusive for those that the statement changes,
 //      shared for those it reads;
 //   4. the one of changes: shared for who changes or makes a table. Exclusive, for a moment, to
-//   write
-//      out the journal and to put new files in place;
+//      write out the journal and to put new files in place;
 //   5. the one for tables that join the database: exclusive when one does, shared for a backup and
 //      for who names a table that doesn't exist, as none may appear while the statement runs.
 //   (6. the columns': the table operations take these themselves.)
