@@ -46,7 +46,7 @@ void tidy_up(disk::db& database) {
         using_database.lock();
         nobody_changes.lock();
     }
-    database.go_on();
+    if (nobody_else) database.go_on();
     if (database.wants_flush() && commit_unit::settle(database)) database.flush_journal();
 }
 
