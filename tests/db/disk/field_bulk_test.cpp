@@ -146,6 +146,7 @@ TEST_F(field_bulk, reads_entries_in_any_order) {
     };
     EXPECT_TRUE(import({{5, 50}, {1, 10}, {9, 90}}));
     EXPECT_FALSE(import({{2, 0}, {3, 0}, {2, 1}}));
+    for (const u64 id : {u64{0}, ~u64{0}}) EXPECT_FALSE(import({{id, 0}}));
     EXPECT_EQ(col.rows(), (rows_t{{1, 10}, {5, 50}, {9, 90}}));
     EXPECT_EQ(col->last_id, 9u);
 }
