@@ -31,6 +31,11 @@ large_change::large_change(tab& table, const id_list& ids)
 
 large_change::large_change(tab& table, disk_adt::row_set gone)
     : table(table), changes(table.changes()), everything(gone.size() == 0), rows(std::move(gone)) {
+    take_all_columns();
+}
+
+void large_change::take_all_columns() {
+    columns.resize(0);
     for (auto at = table.columns.begin(); at; at = table.columns.next(at))
         columns.push_back(at->value.second.get());
 }
@@ -65,6 +70,7 @@ bool large_change::is_current() const {
 // A column that is named twice can't be built twice, nor can a row that is.
 bool large_change::build(adt::vector<tab::content>& contents) {
     if (!is_current() || !(columns.size || everything)) return false;
+    if (everything) take_all_columns();  // another change may have opened them again
     if (values.size && rows.size() != order.size) return false;
     parts.resize(columns.size);
     for (u64 c = 0; c < columns.size; ++c) {

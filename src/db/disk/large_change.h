@@ -33,6 +33,7 @@ public:
 
 private:
     large_change(tab& table, disk_adt::row_set gone);
+    void take_all_columns();
     bool build(adt::vector<tab::content>& contents);
     bool is_current() const;
 
