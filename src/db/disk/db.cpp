@@ -250,12 +250,16 @@ bool db::change_tables(catalogue_op code, const xstring& name,
 void db::go_on() {
     if (!is_open() || !interrupted.exchange(false)) return;
     const util::muted quiet;  // the reasons were told
-    tables_of_dir files(dir);
-    if (!meta->go_on(files)) interrupted = true;
-    remove_unfinished();
-    for (auto at = tables.begin(); at; at = tables.next(at)) {
-        tab* const table = at->value.second.get();
-        if (table && table->is_interrupted) table->open_again(0);
+    try {
+        tables_of_dir files(dir);
+        if (!meta->go_on(files)) interrupted = true;
+        remove_unfinished();
+        for (auto at = tables.begin(); at; at = tables.next(at)) {
+            tab* const table = at->value.second.get();
+            if (table && table->is_interrupted) table->open_again(0);
+        }
+    } catch (const std::bad_alloc&) {
+        interrupted = true;
     }
 }
 

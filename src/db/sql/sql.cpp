@@ -87,7 +87,11 @@ bool sql::execute(const node& tree, dataset& out) {
         if (!done && said == util::lines_said() && damage != disk_adt::node_store::damage_met())
             util::refuse("a damaged file keeps rows from being found.\n");
         if (std::chrono::steady_clock::now() - start > long_time) util::trim_memory();
-        tidy_up(database);
+        try {
+            tidy_up(database);
+        } catch (const std::bad_alloc&) {
+            // The statement has ended all the same, and the next one tidies up.
+        }
         return done;
     });
 }
