@@ -380,14 +380,19 @@ bool db::take_tables(db& other) {
     for (const xstring& name : names)
         if (is_exists_tab(name)) return util::refuse("exists table named %.*s\n", name);
     if (!other.close_tables()) return false;
+    const auto take = [&](const xstring& name) {
+        try {
+            claim taken(*this, name);
+            const xstring made = path_of(other.dir, name);
+            mark_unfinished(made, true);
+            return taken && is_free(name) && std::rename(made.data, path_of(dir, name).data) == 0 &&
+                   insert_tab(open_tab(name, std::move(taken)));
+        } catch (const std::bad_alloc&) {
+            return util::refuse("%.*s: it needs more memory than is free.\n", name);
+        }
+    };
     for (u64 i = 0; i < names.size; ++i) {
-        claim taken(*this, names[i]);
-        const xstring made = path_of(other.dir, names[i]);
-        mark_unfinished(made, true);
-        if (taken && is_free(names[i]) &&
-            std::rename(made.data, path_of(dir, names[i]).data) == 0 &&
-            insert_tab(open_tab(names[i], std::move(taken))))
-            continue;
+        if (take(names[i])) continue;
         while (i--) drop_tab(names[i]);
         return false;
     }
