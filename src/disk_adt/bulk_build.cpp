@@ -103,15 +103,19 @@ bool balanced_writer::finish() {
 
 static bool sync_file(const adt::string::xstring& path) {
     rec_file file;
-    return file.open(path, rec_file::mode::existing) && file.sync();
+    return (file.open(path, rec_file::mode::existing) && file.sync()) || report_errno(path);
+}
+
+static bool rename_file(const adt::string::xstring& from, const adt::string::xstring& to) {
+    return std::rename(from.data, to.data) == 0 || report_errno(to);
 }
 
 bool swap_in(node_store& store) {
     const adt::string::xstring data_path = store.data_path() + ".new";
     const adt::string::xstring free_path = store.free_path() + ".new";
     const bool swapped = sync_file(free_path) && sync_file(data_path) && store.close() &&
-                         std::rename(free_path.data, store.free_path().data) == 0 &&
-                         std::rename(data_path.data, store.data_path().data) == 0;
+                         rename_file(free_path, store.free_path()) &&
+                         rename_file(data_path, store.data_path());
     return store.reopen() && swapped;
 }
 

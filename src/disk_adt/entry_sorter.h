@@ -13,6 +13,7 @@
 #include "adt/order.h"
 #include "adt/vector.h"
 #include "disk_adt/spool.h"
+#include "util/process.h"
 #include "util/threshold.h"
 
 namespace vor::disk_adt {
@@ -24,7 +25,7 @@ class entry_sorter {
 public:
     // run_length: entries in a run, 0 for the usual 65,536. built: see spool.h.
     entry_sorter(u64 run_length, const adt::string::xstring& built)
-        : run_length(run_length ? run_length : 65536), file(built) {}
+        : run_length(std::min(run_length ? run_length : 65536, most_in_memory())), file(built) {}
 
     [[nodiscard]] bool add(const E& e) {
         if (run.size == run_length && !put_aside()) return false;
@@ -70,6 +71,9 @@ private:
         u64 offset;
         u64 left;  // entries
     };
+
+    // Merging takes five times as much, and several columns may be sorted at a time.
+    static u64 most_in_memory() { return util::usable_memory() / 64 / sizeof(E) + 1; }
 
     void sort_run() {
         std::sort(run.begin(), run.end(),

@@ -123,7 +123,7 @@ class LocalShellTest(unittest.TestCase):
         many_rows(self.dir / 't.csv')
         everything = 'select * from t'
         large = (
-            'create table t (id u32(), name string64(true))',
+            'create table t (id u32(), name string256(true))',
             'load t from csv path = "t.csv"',
             f'{everything} order by name, id asc first 1',
             everything + f' union ({everything})' * 7,
