@@ -93,8 +93,7 @@ bool rec_store::open(bool create) {
     reserved = opened.length();
     // What is left of a record that was cut short will be overwritten by the next one.
     const u64 end = (opened.length() - head_len) / record_len * record_len;
-    blocks.reserve_exact((end + block_len - 1) / block_len);
-    blocks.resize((end + block_len - 1) / block_len);
+    extend((end + block_len - 1) / block_len);
     now = then = {file_head, end};
     file = std::move(opened);
     return true;
@@ -122,6 +121,14 @@ void rec_store::follow_file(const adt::string::xstring& path) {
 }
 
 // ---- Frames
+
+// With room for all of them in both lists: taking changes back asks for no memory.
+void rec_store::extend(u64 count) {
+    for (adt::vector<u32>* list : {&resident, &changed})
+        if (list->capacity < count) list->reserve_exact(std::max(count, 2 * list->capacity));
+    if (!blocks.size) blocks.reserve_exact(count);
+    blocks.resize(count);
+}
 
 bool rec_store::load(u64 b) {
     if (!is_open() || broken) {
@@ -157,8 +164,6 @@ void rec_store::hold(u64 b, u8* frame) {
 void rec_store::load_behind() {
     iovec parts[16];
     const u64 most = std::min<u64>({run, read_at_once, blocks.size - run_end});
-    resident.resize(resident.size + most);  // nothing below may throw
-    resident.size -= most;
     u64 n = 0;
     for (; n < most && !blocks[run_end + n].frame && !frame_pool::is_full(); ++n)
         parts[n] = {frame_pool::take(), block_len};
@@ -240,7 +245,7 @@ u8* rec_store::edit(u64 pos) {
 u64 rec_store::append(const void* record) {
     const u64 pos = now.end;
     const u64 b = block_of(pos);
-    if (b >= blocks.size) blocks.resize(b + 1);
+    if (b >= blocks.size) extend(b + 1);
     now.end += record_len;
     if (u8* at = find(pos)) {
         memcpy(at, record, record_len);
@@ -312,12 +317,13 @@ void rec_store::give_up() {
 // What had reached the file is put back in memory and reaches the file again later. Until then the
 // log keeps its entries.
 void rec_store::put_back_logged() {
-    const file_map entries(log.entries());
-    if (!entries.is_whole()) give_up();
+    u8 entries[16 << 10];
+    const u64 at_once = std::min<u64>(sizeof entries / entry_len(), frame_pool::between_looks);
     for (u64 end = log.length(); end > log_start && !broken;) {
-        const u64 n = std::min(end - log_start, frame_pool::between_looks * entry_len());
+        const u64 n = std::min(end - log_start, at_once * entry_len());
         end -= n;
-        put_back(entries.data + end, n);
+        if (log.entries().read(end, entries, n) != static_cast<i64>(n)) return give_up();
+        put_back(entries, n);
         if (frame_pool::is_full()) trim();
     }
 }

@@ -165,6 +165,7 @@ private:
         return blocks[b].frame + in_block;
     }
 
+    void extend(u64 count);
     bool load(u64 b);
     void load_behind();
     void hold(u64 b, u8* frame);

@@ -2,6 +2,10 @@
 
 #pragma once
 
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <string>
@@ -18,4 +22,15 @@ inline void save(const vor::adt::string::xstring& path, const std::string& bytes
 inline std::string load(const vor::adt::string::xstring& path) {
     std::ifstream file(path.data, std::ios::binary);
     return std::string(std::istreambuf_iterator<char>(file), {});
+}
+
+// This process can't read that file any more, which it has open.
+inline void make_unreadable(const vor::adt::string::xstring& path) {
+    const int only_written = ::open("/dev/null", O_WRONLY);
+    for (const auto& open_file : std::filesystem::directory_iterator("/proc/self/fd")) {
+        std::error_code gone;
+        if (read_symlink(open_file.path(), gone) == path.data)
+            ::dup2(only_written, std::stoi(open_file.path().filename()));
+    }
+    ::close(only_written);
 }

@@ -2,9 +2,7 @@
 
 #include "disk_adt/node_store.h"
 
-#include <fcntl.h>
 #include <gtest/gtest.h>
-#include <unistd.h>
 
 #include <filesystem>
 #include <string>
@@ -187,13 +185,7 @@ TEST_F(node_store_test, a_block_that_cannot_be_read_counts_as_damage) {
     ASSERT_TRUE(open());
     insert('a');
     ASSERT_TRUE(store->close() && store->reopen());
-    const int unreadable = ::open("/dev/null", O_WRONLY);
-    for (const auto& open_file : std::filesystem::directory_iterator("/proc/self/fd")) {
-        std::error_code gone;
-        if (read_symlink(open_file.path(), gone) == dir.path + "/a.ix")
-            dup2(unreadable, std::stoi(open_file.path().filename()));
-    }
-    ::close(unreadable);
+    make_unreadable(dir / "a.ix");
     const u64 before = node_store::damage_met();
     (void)store->view(0);
     EXPECT_GT(node_store::damage_met(), before);

@@ -10,6 +10,7 @@
 #include <thread>
 #include <vector>
 
+#include "disk_adt/file_bytes.h"
 #include "disk_adt/node_store.h"
 #include "other_size.h"
 #include "power_cut.h"
@@ -230,17 +231,32 @@ TEST(store_kill, what_cannot_be_taken_back_waits_for_the_next_opening) {
         before = db.now();
         db.rows->begin_op();
         change(*db.rows, 7);
-        {
-            const no_memory_at mapping(1);
-            db.rows->drop();
-            ASSERT_TRUE(mapping.was_reached());
-        }
+        make_unreadable(dir / "t/a.dt.undo.log");
+        db.rows->drop();
         const u64 damage = node_store::damage_met();
         (void)db.now();
         EXPECT_NE(node_store::damage_met(), damage);
         EXPECT_FALSE(step(db, 1));
     }
     EXPECT_TRUE(database(dir).now() == before);
+    frame_pool::set_limit(0);
+}
+
+TEST(store_kill, taking_back_needs_no_memory) {
+    const other_size gathered("undo entries gathered", 1000);
+    frame_pool::set_limit(4);
+    const temp_dir dir;
+    database db(dir);
+    ASSERT_TRUE(step(db, 0) && step(db, 3));
+    const state before = db.now();
+    db.rows->begin_op();
+    change(*db.rows, 7);
+    {
+        const no_memory_at once(1);
+        db.rows->drop();
+        EXPECT_FALSE(once.was_reached());
+    }
+    EXPECT_TRUE(db.now() == before);
     frame_pool::set_limit(0);
 }
 
