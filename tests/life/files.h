@@ -56,7 +56,7 @@ inline std::string file_faults(const world& w) {
     for (const auto& [name, t] : w) {
         const std::string dir = "qdb/" + name;
         known.insert({dir, dir + "/meta", dir + "/meta.undo.log"});
-        for (const auto& [column, c] : t.columns) {
+        for (const auto& [column, c] : t->columns) {
             const std::string path = dir + '/' + column;
             const auto check = [&](const char* records, const char* free_slots, bool sized) {
                 known.insert({path + records, path + free_slots});

@@ -74,7 +74,10 @@ const struct trouble {
 
 // Its rows get the next ids from what is there.
 world opened(world w) {
-    for (auto& [name, t] : w) t.last_id = t.rows.empty() ? 0 : t.rows.rbegin()->first;
+    for (auto& [name, t] : w) {
+        const u64 last_id = t->rows.empty() ? 0 : t->rows.rbegin()->first;
+        if (t->last_id != last_id) t = shared({t->columns, t->rows, last_id});
+    }
     return w;
 }
 
@@ -82,7 +85,7 @@ world opened(world w) {
 std::string make_with_slots(vor::db::disk::db& base, const statement& s) {
     using namespace vor::db::disk;
     auto made = base.make_tab(text(s.made));
-    for (const auto& [column, c] : s.states.back().at(s.made).columns) {
+    for (const auto& [column, c] : s.states.back().at(s.made)->columns) {
         const fd_opt opt{
             .allow_repeat = c.repeats, .range_full = c.slots != 0, .max = u64(c.slots)};
         if (!made || !made->add_column(text(column), c.info(), opt)) return "refused";

@@ -7,6 +7,7 @@
 
 #include <chrono>
 #include <map>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -87,22 +88,27 @@ struct table {
     u64 last_id = 0;
 };
 
-using world = std::map<std::string, table>;
+// Databases share the tables in which they don't differ.
+using world = std::map<std::string, std::shared_ptr<const table>>;
+
+inline std::shared_ptr<const table> shared(table t) {
+    return std::make_shared<const table>(std::move(t));
+}
 
 // Every table on a line, with its columns and its rows.
 inline std::string shown(const world& w) {
     std::string out;
     for (const auto& [name, t] : w) {
         out += name + " (";
-        for (const auto& [column, c] : t.columns)
+        for (const auto& [column, c] : t->columns)
             out += column + ' ' + vor::db::disk::type_name_t[c.type] +
                    (c.slots     ? "# "
                     : c.repeats ? " "
                                 : "! ");
         out += ')';
-        for (const auto& [id, cells] : t.rows) {
+        for (const auto& [id, cells] : t->rows) {
             out += ' ' + std::to_string(id);
-            auto c = t.columns.begin();
+            auto c = t->columns.begin();
             for (const i64 cell : cells) out += ',' + shown(c++->second, cell);
         }
         out += '\n';

@@ -89,12 +89,13 @@ private:
     void pick_table() {
         auto& [its_name, its_content] = one_of(now);
         name = its_name;
-        t = its_content;
+        t = *its_content;
     }
 
     std::string column_names() const {
         std::string out;
-        for (const auto& [column, c] : t.columns) out += (out.empty() ? "" : ", ") + column;
+        for (const auto& [column, c] : t.columns)
+            out += (out.empty() ? "" : ", ") + written(column);
         return out;
     }
 
@@ -106,7 +107,7 @@ private:
 
     void done(const table& after) {
         s.states.push_back(s.states.back());
-        s.states.back()[name] = after;
+        s.states.back()[name] = shared(after);
     }
 
     void refuse() { s.answer = statement::refused; }
@@ -166,7 +167,7 @@ private:
         while (rows.size() < count) {
             const row next = some_row();
             const bool fits = takes(t, next) && takes(grown, next);
-            if (!fits && !one_in(200)) {
+            if (!fits && !one_in(30)) {
                 if (one_in(3)) break;
                 continue;
             }
@@ -227,8 +228,9 @@ private:
     }
 
     condition comparison() {
-        const auto& [column, c] = one_of(t.columns);
-        const u64 place = place_of(column);
+        const auto& [its_name, c] = one_of(t.columns);
+        const u64 place = place_of(its_name);
+        const std::string column = written(its_name);
         const i64 a = some_cell(c, place), b = some_cell(c, place);
         const auto text = [&](i64 cell) { return literal(c, cell); };
         switch (below(10)) {
@@ -288,14 +290,15 @@ private:
 
     void insert_select() {
         if (t.rows.size() > 400) return;
-        const auto& [from, source] = one_of(now);
+        const auto& [from, other] = one_of(now);
+        const table& source = *other;
         std::vector<row> rows;
         if (source.columns.size() != t.columns.size()) return;
         auto c = source.columns.begin();
         std::string wanted;
         for (const auto& [column, target] : t.columns) {
             if (target.type != c->second.type) return;
-            wanted += (wanted.empty() ? "" : ", ") + c++->first;
+            wanted += (wanted.empty() ? "" : ", ") + written(c++->first);
         }
         for (const auto& [id, cells] : source.rows) rows.push_back(cells);
         s.text =
@@ -315,14 +318,15 @@ private:
             if (!places.insert(place).second) continue;
             if (places.size() > 1) s.text += ", ";
             const bool counts = c.info().is_numeric() && !one_in(3);
-            const i64 by = 1 + i64(below(c.repeats ? 3 : 900));
+            const i64 by = 1 + i64(below(c.repeats || one_in(3) ? 3 : 900));
             const i64 to = some_cell(c, place);
             for (const u64 id : which.rows) {
                 i64& cell = after.rows[id][place];
                 cell = counts ? cell + by : to;
                 if (!c.has(cell) && !c.slots) return s.text.clear();
             }
-            s.text += column + (counts ? " += " + std::to_string(by) : " = " + literal(c, to));
+            s.text +=
+                written(column) + (counts ? " += " + std::to_string(by) : " = " + literal(c, to));
         }
         if (!which.text.empty()) s.text += " where " + which.text;
         judge(after, which.rows, places);
@@ -434,12 +438,24 @@ private:
     // ---- Tables and columns
 
     static std::string declared(const std::string& column, const column_kind& c) {
-        return column + ' ' + vor::db::disk::type_name_t[c.type] + (c.repeats ? "(true)" : "()");
+        return written(column) + ' ' + vor::db::disk::type_name_t[c.type] +
+               (c.repeats ? "(true)" : "()");
     }
 
-    std::string new_name(const char* letters, const auto& taken) {
-        std::string out(1, letters[below(8)]);
-        return taken.count(out) ? "" : out;
+    std::string new_table() {
+        const std::string out(1, "rstuvwxy"[below(8)]);
+        return now.count(out) ? "" : out;
+    }
+
+    // Names become files, beside others that are called after them.
+    std::string new_column() {
+        static const char* const names[] = {"a", "b", "c", "d", "e", "f", "1.a", "2.a"};
+        const std::string out = names[below(std::size(names))];
+        return t.columns.count(out) ? "" : out;
+    }
+
+    static std::string written(const std::string& column) {
+        return column.size() == 1 ? column : '[' + column + ']';
     }
 
     column_kind some_column() {
@@ -451,11 +467,11 @@ private:
 
     void create() {
         if (now.size() > 2) return;
-        name = new_name("rstuvwxy", now);
+        name = new_table();
         if (name.empty()) return;
         t = {};
         for (u64 n = 1 + below(4) * below(3); n; --n) {
-            const std::string column = new_name("abcdefgh", t.columns);
+            const std::string column = new_column();
             if (column.empty()) continue;
             column_kind c = some_column();
             if (!c.repeats && c.info().is_integer() && one_in(2)) {
@@ -496,7 +512,7 @@ private:
     }
 
     void add_column() {
-        const std::string column = new_name("abcdefgh", t.columns);
+        const std::string column = new_column();
         if (column.empty()) return;
         const column_kind c = fillable_column();
         s.text = "alter table " + name + " add " + declared(column, c);
@@ -524,7 +540,7 @@ private:
     void drop_column() {
         if (t.columns.size() < 2) return;
         const std::string column = one_of(t.columns).first;
-        s.text = "alter table " + name + " drop " + column;
+        s.text = "alter table " + name + " drop " + written(column);
         table after = t;
         take_out(after, column);
         done(after);
@@ -532,9 +548,9 @@ private:
 
     void rename_column() {
         const std::string from = one_of(t.columns).first;
-        const std::string to = new_name("abcdefgh", t.columns);
+        const std::string to = new_column();
         if (to.empty()) return;
-        s.text = "alter table " + name + " rename " + from + ' ' + to;
+        s.text = "alter table " + name + " rename " + written(from) + ' ' + written(to);
         const column_kind c = t.columns[from];
         const i64 place = i64(place_of(from));
         table after = t;
@@ -549,7 +565,7 @@ private:
     void select_into() {
         const std::string from = name;
         if (now.size() > 3 || t.rows.empty()) return;
-        name = new_name("rstuvwxy", now);
+        name = new_table();
         if (name.empty()) return;
         s.text = "select * into " + name + " from " + from;
         table made{t.columns};
@@ -561,19 +577,19 @@ private:
     // ---- Files
 
     // What a script makes of tables: rows are numbered anew, and nothing is direct-mapped.
-    static world written(world w) {
+    static world loaded(world w) {
         for (auto& [its_name, its] : w) {
-            for (auto& [column, c] : its.columns) c.slots = 0;
-            table made{its.columns};
-            for (const auto& [id, cells] : its.rows) made.rows[++made.last_id] = cells;
-            its = made;
+            table made{its->columns};
+            for (auto& [column, c] : made.columns) c.slots = 0;
+            for (const auto& [id, cells] : its->rows) made.rows[++made.last_id] = cells;
+            its = shared(made);
         }
         return w;
     }
 
     void save() {
         s.text = "save " + name + " path += \"t.sql\"";
-        s.files.script = written({{name, t}});
+        s.files.script = loaded({{name, shared(t)}});
         s.states.push_back(now);
     }
 
@@ -588,7 +604,7 @@ private:
 
     void backup() {
         s.text = "backup path += \"b.gz\"";
-        s.files.backup = written(now);
+        s.files.backup = loaded(now);
         s.states.push_back(now);
     }
 
@@ -615,7 +631,7 @@ private:
             for (const auto& [key, line] : sorted) rows.push_back(line);
             const bool falling = one_in(2);
             if (falling) std::reverse(rows.begin(), rows.end());
-            s.text += " order by " + column + (falling ? " desc" : " asc");
+            s.text += " order by " + written(column) + (falling ? " desc" : " asc");
             s.ordered = true;
             if (one_in(2)) {
                 const u64 most = some(20);
@@ -630,12 +646,13 @@ private:
     // Each row with the first of the other table that has its key.
     void join() {
         const condition which = where();
-        const auto& [other, partners] = one_of(now);
+        const auto& [other, content] = one_of(now);
+        const table& partners = *content;
         const auto& [key, c] = one_of(t.columns);
         const auto& [partner_key, p] = one_of(partners.columns);
         if (c.type != p.type) return;
         s.text = "select * from " + name + " where " + which.text + " join (select * from " +
-                 other + " on " + key + " == " + partner_key + ")";
+                 other + " on " + written(key) + " == " + written(partner_key) + ")";
         const auto text = [](const column_kind& c, i64 cell) { return shown(c, cell); };
         const u64 place = place_of(key);
         const u64 partner_place =
