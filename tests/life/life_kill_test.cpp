@@ -2,11 +2,12 @@
 // meanwhile. Whatever does, what was acknowledged is there, and nothing that was refused.
 //
 // A seed decides everything, so it is all that it takes to see a failure again. Some are tried each
-// time; others, and more, by hand, in the folder tests:
+// time; by hand, in the folder tests, as many as one likes:
 //
-//   LIFE_SEED=4711 ../build/test/tests/life_kill_tests             tells every statement of this
-//   one LIFE_SEED=1 LIFE_LIVES=9999 ../build/test/tests/life_kill_tests --gtest_brief
-//   LIFE_TROUBLE=1                                                 single calls fail as well
+//   export LIFE_SEED=4711                               this one, telling every statement
+//   export LIFE_SEED=1 LIFE_LIVES=9999                  so many from there on
+//   export LIFE_USUAL="journal;rows of a large change"  with these sizes as programs have them
+//   ../build/test/tests/life_kill_tests
 
 #include <sys/mman.h>
 
@@ -145,7 +146,8 @@ public:
 
     // Its end is a kill, a power cut or its own.
     void next_process() {
-        const u64 n = some(4000), seed = dice();
+        // Every sixth ends while the database is opened, or soon after.
+        const u64 n = one_in(6) ? some(100) : 150 + some(8000), seed = dice();
         const bool loses_power = one_in(3);
         notes().length = 0;
         tell((loses_power ? "power cut at change " : "kill at change ") + std::to_string(n));
@@ -163,7 +165,10 @@ public:
 private:
     bool one_in(u64 n) { return dice() % n == 0; }
     // Of all orders of magnitude.
-    u64 some(u64 most) { return 1 + dice() % (2 + (most >> dice() % std::bit_width(most))); }
+    u64 some(u64 most) {
+        const u64 end = most >> dice() % u64(std::bit_width(most));
+        return end - dice() % (end / 2 + 1);
+    }
 
     // What the process does or, when its parent follows it, has done.
     void live(bool really);
