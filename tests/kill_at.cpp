@@ -331,10 +331,9 @@ void* __wrap_calloc(size_t n, size_t size) {
     return has_no_memory() ? nullptr : __real_calloc(n, size);
 }
 
-// What maps a file asks for none.
 void* __real_mmap(void* at, size_t n, int access, int flags, int fd, off_t from);
 void* __wrap_mmap(void* at, size_t n, int access, int flags, int fd, off_t from) {
-    return fd < 0 && has_no_memory() ? MAP_FAILED : __real_mmap(at, n, access, flags, fd, from);
+    return has_no_memory() ? MAP_FAILED : __real_mmap(at, n, access, flags, fd, from);
 }
 
 int __wrap_renameat2(int, const char* from, int, const char* to, unsigned flags) {

@@ -60,7 +60,7 @@ struct file_state {
 };
 
 bool is_recording = false;
-enum { all, all_but_names, whole_files, sectors } way;
+enum { all, all_but_names, whole_files, sectors, journal } way;
 std::mt19937_64 dice;
 u64 first_seed = 0;
 std::string journal_path;
@@ -126,7 +126,7 @@ void loser::undo_name(const event& e) const {
 
 u64 some_moment(const file_state& f) {
     if (way == sectors) return f.first + dice() % (f.last - f.first + 1);
-    return way == whole_files ? f.whole : f.first;
+    return way == whole_files || way == journal ? f.whole : f.first;
 }
 
 // Puts back what the sectors held that lost this write.
@@ -163,9 +163,11 @@ void choose_losses(u64 names_kept) {
         else
             f.first = std::max(f.first, i + 1);
     }
+    const u64 lost = about(journal_path).st_ino;
     for (auto& [inode, f] : files) {
         if (f.copy < 0) continue;
-        f.whole = dice() % 2 ? f.first : f.last;
+        const bool stays = way == journal ? inode != lost : dice() % 2;
+        f.whole = stays ? f.last : f.first;
         f.size_kept = some_moment(f);
         f.size = u64(about(path_of(f.copy)).st_size);
     }
@@ -250,12 +252,12 @@ void synced(int fd) {
 
 void lose(u64 i, const std::string& dir, const std::string& picture, copied_files& copies) {
     if (!is_recording) return;
-    way = decltype(way)((first_seed + i) % 4);
+    way = decltype(way)((first_seed + i) % 5);
     dice.seed(first_seed + i);
     const u64 now = events.size();
     u64 names_kept = names_synced + dice() % (now - names_synced + 1);
     if (way == all) names_kept = names_synced;
-    if (way == all_but_names) names_kept = now;
+    if (way == all_but_names || way == journal) names_kept = now;
     const loser power_cut{dir, picture, copies};
     for (u64 i = now; i-- > names_kept;) power_cut.undo_name(events[i]);
 

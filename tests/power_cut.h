@@ -16,7 +16,7 @@
 #include "pictures.h"
 
 // journal: the path in dir of the file whose syncs synced_steps() knows. The seed says what is lost
-// first; each four cuts in a row are four ways to lose.
+// first; each five cuts in a row are five ways to lose.
 void at_every_power_cut(const std::string& dir, const std::string& journal,
                         const std::function<void()>& work, const std::function<void(u64 n)>& check,
                         some_changes which = {}, u64 seed = 0);

@@ -7,6 +7,7 @@
 //   export LIFE_SEED=4711                               this one, telling every statement
 //   export LIFE_SEED=1 LIFE_LIVES=9999                  so many from there on
 //   export LIFE_USUAL="journal;rows of a large change"  with these sizes as programs have them
+//   export LIFE_TROUBLE=1                               calls fail, disk and memory run out
 //   ../build/test/tests/life_kill_tests
 
 #include <sys/mman.h>
@@ -57,13 +58,13 @@ struct one_fails : call_fails_at {
 const struct trouble {
     const char* name;
     void (*under)(const work& execute);
-    u64 calls;  // that a statement makes, at most
-    bool needs_opening = false;
+    u64 calls;                   // that a statement makes, at most
+    bool needs_opening = false;  // some of what it leaves is put right then
 } troubles[] = {
     {"the disk is full", under<disk_full_at>, 200, true},
     {"there is no room", under<no_room_at>, 100},
-    {"there is no memory", under<no_memory_at>, 20000},
-    {"no memory once", under<one_fails<call::request_memory>>, 20000},
+    {"there is no memory", under<no_memory_at>, 20000, true},
+    {"no memory once", under<one_fails<call::request_memory>>, 20000, true},
     {"a write fails", under<one_fails<call::write>>, 200, true},
     {"a sync fails", under<one_fails<call::sync>>, 60, true},
     {"a file can't be opened", under<one_fails<call::open>>, 60},
@@ -210,7 +211,8 @@ void life::live(bool really) {
                                      ? &troubles[dice() % std::size(troubles)]
                                      : nullptr;
         moment = t ? some(t->calls) : 0;
-        const bool looks = t || one_in(6), reopens = one_in(t ? 2 : 20) || (t && t->needs_opening);
+        const bool must_open = t && t->needs_opening;
+        const bool looks = t ? !must_open : one_in(6), reopens = must_open || one_in(t ? 2 : 20);
         const std::string what = s.text + (t ? std::string(" // ") + t->name : "");
         if (really) tell(what);
         SCOPED_TRACE(what.substr(0, 300));
