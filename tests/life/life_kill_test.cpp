@@ -7,7 +7,6 @@
 //   export LIFE_SEED=4711                               this one, telling every statement
 //   export LIFE_SEED=1 LIFE_LIVES=9999                  so many from there on
 //   export LIFE_USUAL="journal;rows of a large change"  with these sizes as programs have them
-//   export LIFE_TROUBLE=1                               calls fail, disk and memory run out
 //   ../build/test/tests/life_kill_tests
 
 #include <sys/mman.h>
@@ -207,9 +206,7 @@ void life::live(bool really) {
     for (u64 n = 4 + dice() % 24; n; --n) {
         const statement s = author(dice, now, files).next();
         const bool may_fail = one_in(3) && s.text.compare(0, 4, "exec") != 0;
-        const trouble* const t = may_fail && asked("LIFE_TROUBLE", 0)
-                                     ? &troubles[dice() % std::size(troubles)]
-                                     : nullptr;
+        const trouble* const t = may_fail ? &troubles[dice() % std::size(troubles)] : nullptr;
         moment = t ? some(t->calls) : 0;
         const bool must_open = t && t->needs_opening;
         const bool looks = t ? !must_open : one_in(6), reopens = must_open || one_in(t ? 2 : 20);
