@@ -58,9 +58,10 @@ inline std::string file_faults(const world& w) {
         known.insert({dir, dir + "/meta", dir + "/meta.undo.log"});
         for (const auto& [column, c] : t->columns) {
             const std::string path = dir + '/' + column;
-            const auto check = [&](const char* records, const char* free_slots, bool sized) {
+            const auto check = [&, type = c.type](const char* records, const char* free_slots,
+                                                  bool sized) {
                 known.insert({path + records, path + free_slots});
-                const vor::disk_adt::node_layout node{entry_sizes[c.type], sized};
+                const vor::disk_adt::node_layout node{entry_sizes[type], sized};
                 const std::string fault =
                     lost_records(path + records, path + free_slots, node.rec_len());
                 if (!fault.empty()) out += path + records + fault + '\n';

@@ -232,7 +232,7 @@ private:
         const u64 place = place_of(its_name);
         const std::string column = written(its_name);
         const i64 a = some_cell(c, place), b = some_cell(c, place);
-        const auto text = [&](i64 cell) { return literal(c, cell); };
+        const auto text = [&, &c = c](i64 cell) { return literal(c, cell); };
         switch (below(10)) {
             case 0:
                 return {column + " != " + text(a), rows_with(place, [&](i64 v) { return v != a; })};
