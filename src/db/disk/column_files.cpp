@@ -1,6 +1,5 @@
 #include "db/disk/column_files.h"
 
-#include <dirent.h>
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -10,7 +9,6 @@
 #include <climits>
 #include <cstdio>
 #include <cstring>
-#include <memory>
 
 #include "algorithm/str.h"
 #include "disk_adt/rec_file.h"
@@ -74,11 +72,6 @@ void add_once(adt::vector<xstring>& list, const xstring_view& name) {
     }
     list.push_back(xstring(name));
 }
-
-struct close_dir {
-    void operator()(DIR* dir) const { ::closedir(dir); }
-};
-using dir_handle = std::unique_ptr<DIR, close_dir>;
 
 }  // namespace
 

@@ -11,6 +11,10 @@
 
 #pragma once
 
+#include <dirent.h>
+
+#include <memory>
+
 #include "adt/vector.h"
 #include "adt/xstring.h"
 
@@ -60,6 +64,12 @@ struct leftovers {
     adt::vector<xstring> with_aside;  // columns that have .will_delete files
 };
 leftovers find_leftovers(const xstring& dir);
+
+// An open directory.
+struct close_dir {
+    void operator()(DIR* dir) const { ::closedir(dir); }
+};
+using dir_handle = std::unique_ptr<DIR, close_dir>;
 
 // The columns whose rows or index lie there, some of them twice.
 adt::vector<xstring> columns_in(const xstring& dir);

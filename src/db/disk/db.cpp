@@ -1,6 +1,5 @@
 #include "db/disk/db.h"
 
-#include <dirent.h>
 #include <fcntl.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
@@ -43,12 +42,10 @@ bool refuse_to_open(const xstring& fault) {
 template <class condition>
 adt::vector<xstring> tables_in(const xstring& dir, condition holds) {
     adt::vector<xstring> found;
-    if (DIR* handle = ::opendir(dir.data)) {
-        while (const dirent* entry = ::readdir(handle)) {
-            if (usable_table_name(entry->d_name) && holds(path_of(dir, entry->d_name)))
-                found.push_back(entry->d_name);
-        }
-        ::closedir(handle);
+    const dir_handle handle(::opendir(dir.data));
+    while (const dirent* entry = handle ? ::readdir(handle.get()) : nullptr) {
+        if (usable_table_name(entry->d_name) && holds(path_of(dir, entry->d_name)))
+            found.push_back(entry->d_name);
     }
     return found;
 }
