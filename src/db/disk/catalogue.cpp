@@ -106,10 +106,13 @@ bool catalogue::read_slots() {
     constexpr u64 at_once = 128;
     u8 bytes[at_once * (name_length + column_details)];
     const u64 length = name_length + detail_length;
-    slots.resize(0);
+    adt::vector<slot> found;
     for (u64 from = 0;; from += at_once) {
         from = meta.written_from(from * length) / length;
-        if (from >= slot_count) return true;
+        if (from >= slot_count) {
+            slots.swap(found);
+            return true;
+        }
         const u64 n = std::min(at_once, slot_count - from);
         if (meta.read(from * length, bytes, n * length) != i64(n * length)) return false;
         for (u64 i = 0; i < n; ++i) {
@@ -117,7 +120,7 @@ bool catalogue::read_slots() {
             if (!at[0]) continue;
             slot s{from + i, get_name(at), {}};
             std::memcpy(s.details, at + name_length, detail_length);
-            slots.push_back(std::move(s));
+            found.push_back(std::move(s));
         }
     }
 }
@@ -285,11 +288,14 @@ bool catalogue::finish(bool lasts) {
 }
 
 bool catalogue::go_on(owner& files) {
+    if (!is_half_way()) return true;
+    const op code = armed;
     try {
-        return !is_half_way() || (repair(files) && read_slots());
+        if (repair(files) && read_slots()) return true;
     } catch (const std::bad_alloc&) {
-        return false;
     }
+    armed = code;  // also when the files are right, but nobody knows the slots yet
+    return false;
 }
 
 bool catalogue::change(op code, const xstring_view& name, owner& files,

@@ -53,7 +53,9 @@ public:
         // Nothing needs to last of a table that isn't registered yet.
         bool lasts = true;
 
-        virtual void close_files() {}  // they are open when the change began in this process
+        // They are open when the change began in this process.
+        std::function<void()> close_files = [] {};
+
         virtual bool move_files(const xstring& from, const xstring& to) = 0;
         virtual bool remove_files(const xstring& name) = 0;
         virtual bool bring_back_files(const xstring&) { return true; }

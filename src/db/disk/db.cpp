@@ -57,12 +57,8 @@ adt::vector<xstring> finished_tables(const xstring& dir) {
 
 // A table's directory, as the repair of the catalogue moves and removes it.
 struct tables_of_dir final : catalogue::owner {
-    explicit tables_of_dir(const xstring& directory, std::function<void()> close_it = {})
-        : dir(directory), close(std::move(close_it)) {}
+    explicit tables_of_dir(const xstring& directory) : dir(directory) {}
 
-    void close_files() override {
-        if (close) close();
-    }
     bool move_files(const xstring& from, const xstring& to) override {
         return !usable_table_name(from) || !usable_table_name(to) ||
                std::rename(path_of(dir, from).data, path_of(dir, to).data) == 0 || errno == ENOENT;
@@ -76,7 +72,6 @@ struct tables_of_dir final : catalogue::owner {
     }
 
     const xstring& dir;
-    const std::function<void()> close;
 };
 
 }  // namespace
@@ -238,7 +233,8 @@ std::unique_ptr<tab> db::open_tab(const xstring& name, claim taken) {
 bool db::change_tables(catalogue_op code, const xstring& name,
                        const std::function<bool(u64 slot)>& work, std::function<void()> end_table,
                        u64 slot) {
-    tables_of_dir files(dir, std::move(end_table));
+    tables_of_dir files(dir);
+    files.close_files = std::move(end_table);
     const bool done = meta->change(code, name, files, work, slot);
     if (meta->is_half_way()) interrupted = true;
     return done;

@@ -25,12 +25,8 @@ namespace {
 
 // A column's files, as the repair of the catalogue moves and removes them.
 struct columns_of_dir final : catalogue::owner {
-    explicit columns_of_dir(const xstring& directory, std::function<void()> close_them = {})
-        : dir(directory), close(std::move(close_them)) {}
+    explicit columns_of_dir(const xstring& directory) : dir(directory) {}
 
-    void close_files() override {
-        if (close) close();
-    }
     bool move_files(const xstring& from, const xstring& to) override {
         return !usable_column_name(from) || !usable_column_name(to) ||
                column_files::rename(path_of(dir, from), path_of(dir, to));
@@ -49,7 +45,6 @@ struct columns_of_dir final : catalogue::owner {
     }
 
     const xstring& dir;
-    const std::function<void()> close;
 };
 
 void remove_leftovers(const xstring& dir) {
@@ -155,12 +150,13 @@ bool tab::change_columns(catalogue_op code, const xstring& column,
     const u64 last_id = now_id();
     const bool was_open = is_open();
     bool closed = meta->is_half_way();
-    columns_of_dir files(dir, [&] {
+    columns_of_dir files(dir);
+    files.lasts = registered;
+    files.close_files = [&] {
         closed = true;
         earlier_changes = changes() + 1;
         columns.clear();
-    });
-    files.lasts = registered;
+    };
     const bool done = meta->change(code, column, files, work);
     if (!closed) return done;
     is_interrupted = was_open || meta->is_half_way();
