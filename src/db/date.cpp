@@ -38,6 +38,11 @@ xstring text_of(const T& v) {
 
 }  // namespace
 
+const i32 current_tz = [] {
+    tzset();
+    return static_cast<i32>(-timezone);
+}();
+
 date date::current_date() {
     return date_time::now().date;
 }

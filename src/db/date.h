@@ -119,6 +119,9 @@ constexpr i64 nanos_of(const time& t) {
 }
 time time_of_nanos(u64 nanos);
 
+// Seconds that local standard time is ahead of UTC, read when the program starts.
+extern const i32 current_tz;
+
 }  // namespace vor
 
 namespace vor::adt {

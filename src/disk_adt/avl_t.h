@@ -102,7 +102,7 @@ public:
         }
         if (nodes.size() != entries.size()) return false;
         while (!nodes.empty()) {
-            settle(64);
+            settle(frame_pool::between_looks);
             store().ease();
         }
         return op.commit();

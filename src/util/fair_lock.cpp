@@ -53,6 +53,8 @@ fair_lock::clock::time_point fair_lock::end_of_patience(const waiting_reader& se
 
 void fair_lock::lock_shared(clock::time_point gives_way_until) {
     std::unique_lock hold(mutex);
+    // So going in asks for no memory: writers would wait for ever for a reader who was called.
+    readers.reserve(readers.size() + waiting_readers.size() + 1);
     if (writing || waiting_writers) {
         waiting_reader self{gives_way_until};
         waiting_readers.push_back(&self);

@@ -129,7 +129,8 @@ bool eval_drop(sql& engine, const node& statement, dataset&) {
 bool eval_truncate(sql& engine, const node& statement, dataset&) {
     tab* table = table_of(engine.database, statement);
     if (!table) return false;
-    if (!engine.later) return util::refuse("the table could not be emptied.\n");  // a moment ago
+    // The second try: the change that was left here has failed.
+    if (!engine.later) return util::refuse("the table could not be emptied.\n");
     *engine.later = std::make_unique<disk::large_change>(*table);
     return true;
 }

@@ -29,8 +29,7 @@ namespace vor::db::sql {
     X(fields_of) X(show_tabs) X(f_char) X(order) X(filter) X(line_inter_expr) X(line_adj_expr)     \
     X(line_inner_expr) X(line_range_expr) X(exists_expr) X(group) X(recompute) X(project)          \
     X(rename) X(agn_expr) X(truncate) X(constant_expr) X(all_expr) X(export) X(import)             \
-    X(atom_exec) X(atom_ddl) X(backup) X(restore) X(esc_2hex) X(load_csv)       \
-    X(longer_word)
+    X(atom_exec) X(atom_ddl) X(backup) X(restore) X(esc_2hex) X(load_csv) X(longer_word)
 // clang-format on
 
 enum rule : u16 {
