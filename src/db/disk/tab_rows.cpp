@@ -15,9 +15,11 @@ namespace vor::db::disk {
 
 namespace {
 
-// Why a column didn't take a value. Of a write that failed, its file has told.
+// Why a column didn't take a value. Of a write that failed and of damage, its file has told.
 bool refuse_value(const tab& table, tab_fd& column, const val& v) {
-    if (column.files().rows->has_failed()) return false;
+    const auto [rows, idx] = column.files();
+    for (const disk_adt::node_store* store : {rows, idx->store()})
+        if (store && store->has_failed()) return false;
     val room;
     id_list having;
     const val* cell = as_column(v, column.vi, room);
