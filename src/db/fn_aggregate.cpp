@@ -13,11 +13,6 @@ using namespace kind;
 
 namespace {
 
-// Texts add up, too.
-bool addable(val_info v) {
-    return v.is_numeric() || v.is_string();
-}
-
 u64 count_of(const col& arg) {
     return u64(val::val_x2u64(arg.values[0], true));
 }
@@ -103,11 +98,11 @@ bool col::eval_fn_count(col& out, const fn_args& args) {
 }
 
 bool col::eval_fn_sum(col& out, const fn_args& args) {
-    return takes(args, {addable}, "sum") && one_row(out, total_of<addition>(args[0]));
+    return takes(args, {any}) && one_row(out, total_of<addition>(args[0]));
 }
 
 bool col::eval_fn_product(col& out, const fn_args& args) {
-    return takes(args, {number}, "product") && one_row(out, total_of<multiplication>(args[0]));
+    return takes(args, {any}) && one_row(out, total_of<multiplication>(args[0]));
 }
 
 bool col::eval_fn_avg(col& out, const fn_args& args) {
