@@ -94,7 +94,9 @@ std::string make_with_slots(vor::db::disk::db& base, const statement& s) {
     return base.insert_tab(std::move(made)) ? "ok" : "refused";
 }
 
-std::vector<std::string> lines_of(const std::string& answer) {
+// Without what was printed.
+std::vector<std::string> lines_of(const std::string& all) {
+    const std::string answer = all.substr(0, all.find(" \""));
     std::vector<std::string> out;
     size_t from = answer.find(": ") + 2, to;
     while ((to = answer.find("; ", from)) != std::string::npos) {
