@@ -245,6 +245,9 @@ bool journal::redo() {
     const file_map all(file);
     if (!all.is_whole()) return report_errno(path);
     if (all.size <= begin) return true;
+    // A killed process may have left the end in the kernel's memory alone. A power cut must not
+    // take it when some record files have got what it holds.
+    if (!file.sync()) return report_errno(path);
 
     adt::vector<target> files;
     reader units(all.data + begin, all.size - begin);

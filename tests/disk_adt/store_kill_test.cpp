@@ -169,6 +169,25 @@ TEST_P(store_kill, a_power_cut_leaves_whole_steps) {
                        {.first = 9, .step = 3});
 }
 
+// What a killed process had finished is repeated, and the device may have none of it yet.
+TEST_P(store_kill, a_power_cut_after_a_kill_leaves_whole_steps) {
+    const std::vector<state> after = states();
+    const temp_dir dir;
+    { database made(dir); }
+    const auto restart = [&] {
+        database& killed = *new database(dir);
+        for (u64 k = 0; k < 4; ++k) ASSERT_TRUE(step(killed, k));
+        new database(dir);
+    };
+    const auto check = [&](u64 n) {
+        SCOPED_TRACE("cut at change " + std::to_string(n));
+        database db(dir);
+        ASSERT_TRUE(db.is_open());
+        ASSERT_TRUE(std::find(after.begin(), after.end(), db.now()) != after.end());
+    };
+    at_every_power_cut(dir.path, "meta.undo.log", restart, check);
+}
+
 // The disk is full from the n-th write on, then has room again.
 TEST_P(store_kill, survives_a_full_disk) {
     for (u64 n = 1, reached = 1; reached; ++n) {
