@@ -132,6 +132,12 @@ bool is_comparison(col_op op) {
     return op >= col_op::rlt_gt && op <= col_op::rlt_neq;
 }
 
+// Whether values of the one kind are read as the other one before the operation.
+bool is_read(col_op op, val_info mine, val_info other) {
+    const bool subtracts = op == col_op::subtract && !mine.is_string();
+    return (subtracts || is_comparison(op)) && col::is_read_as(mine, other);
+}
+
 // Values of b as the type of a's first value. An integer that doesn't fit fails all of them.
 bool assign(col& a, const col& b) {
     const val_info type = a.values[0].info();
@@ -181,14 +187,14 @@ bool dataset::col::eval(col_op op, col& a, const col& b, bool each) {
     if (a.rows() >= b.rows() && eval_numbers(op, a, b)) return true;
     const binary_op& table = binary(op);
     const val_info left = a.kind(), right = b.kind();
-    if (is_comparison(op) && is_read_as(left, right)) {
+    if (is_read(op, left, right)) {
         col read = a;
         if (!read.read_as(right)) return !each && unreadable(read, right);
         if (!eval(op, read, b, each)) return false;
         a = std::move(read);
         return true;
     }
-    if (is_comparison(op) && is_read_as(right, left)) {
+    if (is_read(op, right, left)) {
         col read = b;
         if (!read.read_as(left)) return !each && unreadable(read, left);
         return eval(op, a, read, each);

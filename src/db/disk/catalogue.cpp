@@ -326,7 +326,8 @@ void pack(const column_def& column, u8* details) {
                         opt.dis_ate_u, opt.dis_ate_r};
     std::memcpy(details, bytes, sizeof bytes);
     disk_adt::set_field(details, 10, opt.min);
-    disk_adt::set_field(details, 18, opt.max);
+    // A range from 0 to 0 holds nothing and says nothing; what is all zeros counts as damage.
+    disk_adt::set_field(details, 18, opt.min || opt.max ? opt.max : fd_opt().max);
     if (!type.is_integer()) std::memset(details + text_details, 0, 20);  // no range
 }
 
