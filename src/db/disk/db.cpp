@@ -15,7 +15,6 @@
 #include "db/disk/column_files.h"
 #include "db/disk/commit_unit.h"
 #include "db/disk/tab.h"
-#include "disk_adt/frame_pool.h"
 #include "disk_adt/journal.h"
 #include "util/new_file.h"
 #include "util/refuse.h"
@@ -79,7 +78,6 @@ struct tables_of_dir final : catalogue::owner {
 db::db(const xstring& path) : dir(path), log(std::make_unique<disk_adt::journal>()) {
     const std::unique_lock hold(lock);
     prepare_for_files();
-    disk_adt::frame_pool::give(disk_adt::frame_pool::take());
     if (!open()) return;
     remove_tree(workshop());
     remove_unfinished();
