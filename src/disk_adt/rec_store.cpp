@@ -86,13 +86,17 @@ bool rec_store::open(bool create) {
     // Ours only when it is all known: memory may run out on the way, and close() would write.
     rec_file opened;
     const auto mode = create ? rec_file::mode::empty : rec_file::mode::existing;
-    if (!opened.open(name, mode) ||
-        (opened.length() < head_len && !opened.write(0, &fresh_head, head_len)) ||
-        opened.read(0, &file_head, head_len) != head_len || !log.create(name))
-        return report_errno(name);
-    reserved = opened.length();
+    if (!opened.open(name, mode)) return report_errno(name);
+    u64 length = opened.length();
+    if (length < head_len) {
+        if (!opened.write(0, &fresh_head, head_len)) return report_errno(name);
+        length = head_len;
+    }
+    if (opened.read(0, &file_head, head_len) != head_len) return report_errno(name);
+    log.begin(name);
+    reserved = length;
     // What is left of a record that was cut short will be overwritten by the next one.
-    const u64 end = (opened.length() - head_len) / record_len * record_len;
+    const u64 end = (length - head_len) / record_len * record_len;
     extend((end + block_len - 1) / block_len);
     now = then = {file_head, end};
     file = std::move(opened);
@@ -100,7 +104,8 @@ bool rec_store::open(bool create) {
 }
 
 void rec_store::close() {
-    if (is_open() && !changed.size && reserved > file.length()) (void)file.resize(file.length());
+    const bool has_spare = reserved > head_len + now.end;
+    if (is_open() && !changed.size && has_spare) (void)file.resize(file.length());
     while (resident.size) release(resident.size - 1);
     blocks = adt::vector<block>();
     changed.resize(0);

@@ -119,12 +119,10 @@ void undo_log::discard(const xstring& data_path) {
     ::unlink((log_path + ".bak").data);
 }
 
-bool undo_log::create(const xstring& data_path) {
-    path = data_path + ".undo.log";
+void undo_log::begin(const xstring& data_path) {
+    file.close();
     len = synced = 0;
-    if (!file.open(path, rec_file::mode::empty)) return report_errno(path);
-    file.close();  // rarely needed again, and descriptors are few
-    return true;
+    follow_file(data_path);
 }
 
 void undo_log::follow_file(const xstring& data_path) {

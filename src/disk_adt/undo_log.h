@@ -36,8 +36,9 @@ public:
     // For a file that is made anew: removes what an older one of that name left behind.
     static void discard(const adt::string::xstring& data_path);
 
-    [[nodiscard]] bool create(const adt::string::xstring& data_path);  // empty
-    void follow_file(const adt::string::xstring& data_path);           // both were renamed
+    // An empty log. Its file is made when there is something to write, which is rare.
+    void begin(const adt::string::xstring& data_path);
+    void follow_file(const adt::string::xstring& data_path);  // both were renamed
     void remove();
 
     // Whole entries, in one write. Gives them their sums.

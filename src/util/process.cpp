@@ -98,7 +98,11 @@ static void keep_freed_memory(u64 threads) {
     if (!space) return;
     const u64 from = (reinterpret_cast<u64>(space) + huge_page - 1) / huge_page * huge_page;
     madvise(reinterpret_cast<void*>(from), kept / 2 - 2 * huge_page, MADV_HUGEPAGE);
+    const u64 before = from - reinterpret_cast<u64>(space);
     std::free(space);
+    // What lies before them is never used: small pages cost more than the memory is worth.
+    static void* volatile unused;
+    unused = std::malloc(before);
 }
 
 // Of each thread to come. It counts whole, though next to nothing of it is used: the deepest

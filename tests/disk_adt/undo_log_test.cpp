@@ -106,7 +106,7 @@ TEST(undo_log, passes_over_entries_that_a_power_cut_took) {
     for (const u64 record : {1, 2, 3}) entries += entry(pos(record), payload, 'o', payload);
     const temp_dir dir;
     undo_log log;
-    ASSERT_TRUE(log.create(dir / "a.dt"));
+    log.begin(dir / "a.dt");
     ASSERT_TRUE(log.append(reinterpret_cast<u8*>(entries.data()), entries.size(), len));
     entries.replace(0, len, len, 0);
     entries.replace(2 * len + undo_log::length_at, 60, 60, 0);
@@ -122,7 +122,7 @@ TEST(undo_log, keeps_no_part_of_an_entry_that_did_not_fit) {
     constexpr u64 payload = 49;
     const temp_dir dir;
     undo_log log;
-    ASSERT_TRUE(log.create(dir / "a.dt"));
+    log.begin(dir / "a.dt");
     string entries = entry(8, payload, 'a', payload);
     const u64 len = entries.size();
     const auto append = [&] {
