@@ -22,7 +22,7 @@ util::threshold most_kept{"undo entries kept in memory", 1ul << 20, 64};
 util::threshold most_gathered{"undo entries gathered", 16ul << 20, 200};
 
 util::threshold most_skipped{"blocks in a run", 4, 1};  // the top of the tree is in memory
-util::threshold read_at_once{"blocks read at once", 16, 2};
+util::threshold read_at_once{"blocks read at once", 32, 2};
 util::threshold written_at_once{"blocks written at once", 64, 2};
 util::threshold least_ahead{"bytes reserved ahead", 4096, 1};
 util::threshold left_by_walks{"blocks that a walk keeps", 64, 3};
@@ -93,7 +93,8 @@ bool rec_store::open(bool create) {
         length = head_len;
     }
     if (opened.read(0, &file_head, head_len) != head_len) return report_errno(name);
-    log.begin(name);
+    if (!create) log.begin(name);
+    else if (!log.create(name)) return false;
     reserved = length;
     // What is left of a record that was cut short will be overwritten by the next one.
     const u64 end = (length - head_len) / record_len * record_len;
@@ -154,7 +155,13 @@ bool rec_store::load(u64 b) {
     hold(b, frame);
     run = b - run_end <= most_skipped ? run + 1 : 0;
     run_end = b + 1;
-    if (run) load_behind();
+    if (run) {
+        load_behind();
+    } else if (resident.size > blocks.size / 3) {
+        // So much was wanted in no order that the rest soon will be, too.
+        const u64 n = read_at_once;
+        load_missing(b / n * n, std::min(b / n * n + n, blocks.size));
+    }
     return true;
 }
 
@@ -164,22 +171,32 @@ void rec_store::hold(u64 b, u8* frame) {
     ++reads;
 }
 
-// Blocks that are read one behind the other come several at a time, since a call takes longer than
-// copying a block; fewer when memory is short. What can't be read whole is left to load().
+// Blocks that are read one behind the other come several at a time.
 void rec_store::load_behind() {
-    iovec parts[16];
-    const u64 most = std::min<u64>({run, read_at_once, blocks.size - run_end});
+    const u64 most = std::min<u64>({run, read_at_once / 2, blocks.size - run_end});
     u64 n = 0;
-    for (; n < most && !blocks[run_end + n].frame && !frame_pool::is_full(); ++n)
-        parts[n] = {frame_pool::take(), block_len};
-    const i64 got = n ? file.read(head_len + run_end * block_len, parts, n) : 0;
+    while (n < most && !blocks[run_end + n].frame) ++n;
+    load_missing(run_end, run_end + n);
+    for (; n && blocks[run_end].frame; --n, ++run) blocks[run_end++].used = true;
+}
+
+// Those of the blocks [first, end) that have no frame, in one call: it takes longer than copying a
+// block does. Fewer when memory is short. What can't be read whole is left to load().
+void rec_store::load_missing(u64 first, u64 end) {
+    if (first == end || frame_pool::is_full()) return;
+    iovec parts[32];
+    u8* const nobody = frame_pool::take();  // gets what is here already
+    u64 n = 0;
+    for (; first + n < end && !frame_pool::is_full(); ++n)
+        parts[n] = {blocks[first + n].frame ? nobody : frame_pool::take(), block_len};
+    const i64 got = file.read(head_len + first * block_len, parts, n);
     const u64 whole = got < 0 ? 0 : static_cast<u64>(got) / block_len;
-    while (n > whole) frame_pool::give(static_cast<u8*>(parts[--n].iov_base));
     for (u64 i = 0; i < n; ++i) {
-        hold(run_end, static_cast<u8*>(parts[i].iov_base));
-        blocks[run_end++].used = true;
+        u8* const frame = static_cast<u8*>(parts[i].iov_base);
+        if (frame == nobody) continue;
+        i < whole ? hold(first + i, frame) : frame_pool::give(frame);
     }
-    run += n;
+    frame_pool::give(nobody);
 }
 
 void rec_store::release(u64 r) {

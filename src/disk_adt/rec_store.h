@@ -168,6 +168,7 @@ private:
     void extend(u64 count);
     bool load(u64 b);
     void load_behind();
+    void load_missing(u64 first, u64 end);
     void hold(u64 b, u8* frame);
     void release(u64 r);
     void mark_changed(u64 b);

@@ -119,6 +119,13 @@ void undo_log::discard(const xstring& data_path) {
     ::unlink((log_path + ".bak").data);
 }
 
+bool undo_log::create(const xstring& data_path) {
+    begin(data_path);
+    if (!file.open(path, rec_file::mode::empty)) return report_errno(path);
+    file.close();  // descriptors are few
+    return true;
+}
+
 void undo_log::begin(const xstring& data_path) {
     file.close();
     len = synced = 0;

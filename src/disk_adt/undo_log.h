@@ -36,7 +36,9 @@ public:
     // For a file that is made anew: removes what an older one of that name left behind.
     static void discard(const adt::string::xstring& data_path);
 
-    // An empty log. Its file is made when there is something to write, which is rare.
+    // An empty log, for a new data file or one that exists. That one's log file is made when there
+    // is something to write, which is rare.
+    [[nodiscard]] bool create(const adt::string::xstring& data_path);
     void begin(const adt::string::xstring& data_path);
     void follow_file(const adt::string::xstring& data_path);  // both were renamed
     void remove();

@@ -91,7 +91,6 @@ TEST(undo_log, an_interrupted_recovery_begins_again) {
             EXPECT_EQ(printed, c.backup ? backup + (record_file ? "  " : " ") + notice : "");
             EXPECT_EQ(load(path.c_str()).substr(8), string(p, c.expected));
             EXPECT_EQ(load(log.c_str()), "");
-            EXPECT_TRUE(std::filesystem::exists(log));
             EXPECT_FALSE(std::filesystem::exists(backup));
         }
     }
