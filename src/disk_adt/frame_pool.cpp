@@ -3,6 +3,7 @@
 #include <sys/mman.h>
 
 #include <algorithm>
+#include <chrono>
 #include <mutex>
 #include <new>
 
@@ -34,6 +35,7 @@ idle_frame* idle = nullptr;
 u8* area = nullptr;  // the rest, which was never used
 u64 area_left = 0;
 
+util::threshold dear_frame{"nanoseconds of a dear frame", 2000, 0};
 util::threshold most_area{"bytes of all frames", ~u64{0}, 2 << 20};
 
 u64 area_len() {
@@ -61,10 +63,23 @@ u64 usual_limit() {
 
 std::atomic<u64> frame_pool::in_use{0};
 std::atomic<u64> frame_pool::limit{0};
+std::atomic<u64> frame_pool::touched{0};
+std::atomic<i64> frame_pool::owed{0};
 
 bool frame_pool::reserve() {
     const std::lock_guard hold(lock);
     return reserve_area();
+}
+
+// The next huge page of the area, which the system gives at its first touch.
+void frame_pool::touch_next() {
+    using std::chrono::steady_clock;
+    const auto start = steady_clock::now();
+    *static_cast<volatile u8*>(area) = 0;
+    const i64 took = std::chrono::nanoseconds(steady_clock::now() - start).count();
+    const u64 frames = huge_page / frame_len;
+    touched += frames;
+    owed = took > static_cast<i64>(frames * dear_frame) ? took : 0;
 }
 
 u8* frame_pool::take() {
@@ -77,6 +92,7 @@ u8* frame_pool::take() {
         idle = idle->next;
     } else {
         if (!area_left) throw std::bad_alloc();
+        if (reinterpret_cast<u64>(area) % huge_page == 0) touch_next();
         frame = area;
         area += frame_len;
         area_left -= frame_len;

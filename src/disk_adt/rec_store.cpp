@@ -37,6 +37,18 @@ u64 bits_len(u64 record_len) {
     return (frame_pool::frame_len + width_of_8 - 1) / width_of_8;
 }
 
+// Behind the bits: the bytes of the block that the file lacks.
+struct span {
+    u16 from;
+    u16 to;
+};
+u64 span_at() {
+    return frame_pool::frame_len - sizeof(span);
+}
+
+// A gap between two spans that is written along with them: another call would take longer.
+constexpr u64 small_gap = 512;
+
 // A statement can change many records.
 u64 most_unlogged() {
     return std::min<u64>(most_gathered, util::usable_memory() / 256);
@@ -67,7 +79,7 @@ rec_store::rec_store(journal& units, const adt::string::xstring& path, u64 rec_l
       name(path),
       record_len(rec_len),
       fresh_head(fresh_head),
-      block_len((frame_pool::frame_len - bits_len(rec_len)) / rec_len * rec_len),
+      block_len((span_at() - bits_len(rec_len)) / rec_len * rec_len),
       block_inverse(inverse(block_len)),
       record_inverse(inverse(rec_len)) {
     assert(rec_len >= 8 && rec_len <= max_rec_len);
@@ -152,12 +164,13 @@ bool rec_store::load(u64 b) {
         return false;
     }
     memset(frame + got, 0, block_len - static_cast<u64>(got));
+    if (blocks[b].known) frame_pool::has_read_again();
     hold(b, frame);
     run = b - run_end <= most_skipped ? run + 1 : 0;
     run_end = b + 1;
     if (run) {
         load_behind();
-    } else if (resident.size > blocks.size / 3) {
+    } else if (resident.size > blocks.size / 3 && !frame_pool::is_dear()) {
         // So much was wanted in no order that the rest soon will be, too.
         const u64 n = read_at_once;
         load_missing(b / n * n, std::min(b / n * n + n, blocks.size));
@@ -169,6 +182,7 @@ void rec_store::hold(u64 b, u8* frame) {
     resident.push_back(static_cast<u32>(b));
     blocks[b].frame = frame;
     ++reads;
+    ++taken;
 }
 
 // Blocks that are read one behind the other come several at a time.
@@ -203,6 +217,7 @@ void rec_store::release(u64 r) {
     block& b = blocks[resident[r]];
     frame_pool::give(b.frame);
     b = block();
+    b.known = true;
     resident[r] = resident[--resident.size];
 }
 
@@ -225,12 +240,23 @@ bool rec_store::sweep(u64 most) {
 
 void rec_store::leave_behind() {
     const u64 enough = left_by_walks;
-    if (reads > 2 * blocks.size) return;
-    for (u64 steps = 2 * enough; steps && resident.size > enough; --steps) {
+    if (reads > 2 * blocks.size || resident.size <= enough) return;
+    release_some(resident.size - enough, 2 * enough);
+}
+
+void rec_store::give_back() {
+    release_some(std::exchange(taken, 0), 2 * resident.size);
+}
+
+// The hand of the clock goes on by so many steps at most.
+void rec_store::release_some(u64 most, u64 steps) {
+    for (; most && steps; --steps) {
         if (hand >= resident.size) hand = 0;
+        if (!resident.size) return;
         block& b = blocks[resident[hand]];
         if (!b.used && !b.changed) {
             release(hand);
+            --most;
         } else {
             b.used = false;
             ++hand;
@@ -259,7 +285,8 @@ u8* rec_store::edit(u64 pos) {
         return nowhere.data;
     }
     const u64 b = block_of(pos);
-    mark_changed(b);  // first: taking the change back asks for no memory
+    // First: taking the change back asks for no memory.
+    mark_changed(b, pos - b * block_len);
     if (pos < then.end && first_touch(blocks[b], pos - b * block_len)) keep_old(pos, record);
     return record;
 }
@@ -271,20 +298,26 @@ u64 rec_store::append(const void* record) {
     now.end += record_len;
     if (u8* at = find(pos)) {
         memcpy(at, record, record_len);
-        mark_changed(b);
+        mark_changed(b, pos - b * block_len);
     }
     return pos;
 }
 
-void rec_store::mark_changed(u64 b) {
-    if (blocks[b].changed) return;
+void rec_store::mark_changed(u64 b, u64 in_block) {
+    u8* const at = blocks[b].frame + span_at();
+    const u16 from = static_cast<u16>(in_block), to = static_cast<u16>(in_block + record_len);
+    if (blocks[b].changed) {
+        const span known = get_field<span>(at, 0);
+        return set_field(at, 0, span{std::min(known.from, from), std::max(known.to, to)});
+    }
+    set_field(at, 0, span{from, to});
     changed.push_back(static_cast<u32>(b));
     blocks[b].changed = true;
     run = 0;
 }
 
 bool rec_store::first_touch(block& b, u64 in_block) {
-    u8* bits = b.frame + frame_pool::frame_len - bits_len(record_len);
+    u8* bits = b.frame + span_at() - bits_len(record_len);
     if (b.operation != operation) {
         b.operation = operation;
         memset(bits, 0, bits_len(record_len));
@@ -359,7 +392,8 @@ void rec_store::put_back(const u8* entries, u64 len) {
         u8* record = find(pos);
         if (!record) return give_up();
         memcpy(record, entry + undo_log::payload_at, record_len);
-        mark_changed(block_of(pos));
+        const u64 b = block_of(pos);
+        mark_changed(b, pos - b * block_len);
     }
 }
 
@@ -448,8 +482,8 @@ bool rec_store::sync() {
     return true;
 }
 
-// Writes all changed frames, neighbours together. What they hold of finished operations must be on
-// the device in the journal before, what they overwrite for an unfinished one in the log.
+// Writes what has changed, neighbours together. What it holds of finished operations must be on
+// the device in the journal before, what it overwrites for an unfinished one in the log.
 bool rec_store::write_frames() {
     if (!changed.size) return true;
     if (!units.sync() || !log_old()) return false;
@@ -457,20 +491,28 @@ bool rec_store::write_frames() {
     if (!log.sync()) return units.distrust(name);
     is_synced = false;
     std::sort(changed.begin(), changed.end());
-    for (u64 i = 0; i < changed.size;) {
-        iovec parts[64];
-        u64 count = 0, len = 0;
-        const u64 from = changed[i] * block_len;
-        while (count < written_at_once && i < changed.size &&
-               changed[i] * block_len == from + len && from + len < now.end) {
-            const u64 n = std::min(block_len, now.end - from - len);
-            parts[count++] = {blocks[changed[i++]].frame, n};
-            len += n;
+    iovec parts[64];
+    u64 count = 0, from = 0, to = 0;  // what the parts cover
+    const auto write = [&] {
+        if (!count) return true;
+        written = std::max(written, head_len + to);
+        return file.write(head_len + from, parts, std::exchange(count, 0));
+    };
+    for (const u32 b : changed) {
+        const u64 start = b * block_len;
+        span s = get_field<span>(blocks[b].frame, span_at());
+        if (start + s.from >= now.end) break;  // taken back, as all behind it
+        if (s.from < small_gap) s.from = 0;
+        if (s.to + small_gap > block_len) s.to = static_cast<u16>(block_len);
+        const u64 end = std::min(start + s.to, now.end);
+        if (count == written_at_once || start + s.from != to) {
+            if (!write()) return report_errno(name);
+            from = start + s.from;
         }
-        if (!count) break;  // the others lie behind the end
-        written = std::max(written, head_len + from + len);
-        if (!file.write(head_len + from, parts, count)) return report_errno(name);
+        parts[count++] = {blocks[b].frame + s.from, end - start - s.from};
+        to = end;
     }
+    if (!write()) return report_errno(name);
     for (const u32 b : changed) blocks[b].changed = false;
     changed.resize(0);
     return true;

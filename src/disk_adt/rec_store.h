@@ -118,6 +118,9 @@ public:
     void begin_walk() { reads = 0; }
     void leave_behind();
 
+    // As many frames as were taken since the last time, those that were not used lately.
+    void give_back();
+
     // The file is read from one end to the other for the first time. What it leaves behind comes
     // back as fast as fresh memory would.
     bool is_passed() const { return run > long_run && reads < blocks.size + blocks.size / 4; }
@@ -141,9 +144,10 @@ private:
     };
     struct block {
         u8* frame = nullptr;
-        u64 operation : 62 = 0;  // that the bits behind the records belong to
+        u64 operation : 61 = 0;  // that the bits behind the records belong to
         u64 used : 1 = 0;        // lately
         u64 changed : 1 = 0;     // since the file got it
+        u64 known : 1 = 0;       // it had a frame before, and was given back
     };
 
     static const u8 outside[max_rec_len];
@@ -171,7 +175,8 @@ private:
     void load_missing(u64 first, u64 end);
     void hold(u64 b, u8* frame);
     void release(u64 r);
-    void mark_changed(u64 b);
+    void release_some(u64 most, u64 steps);
+    void mark_changed(u64 b, u64 in_block);
     bool first_touch(block& b, u64 in_block);
     void keep_old(u64 pos, const u8* record);
     void put_back(const u8* entries, u64 len);
@@ -214,6 +219,7 @@ private:
     u64 share = 1;
     u64 hand = 0;             // of the clock that goes round in resident
     u64 reads = 0;            // frames that a walk has loaded
+    u64 taken = 0;            // frames since the last give_back()
     u64 run = 0;              // how many were loaded one behind the other
     u64 run_end = 0;          // the block behind them
     adt::vector<u8> nowhere;  // what edit gives when there is no record

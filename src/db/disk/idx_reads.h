@@ -51,6 +51,7 @@ private:
         }
         if (from_end) std::reverse(found.begin(), found.end());
         out.swap(found);
+        this->tree()->store().ease();
     }
 
     static void append(entries_t& found, const u8* entry) {

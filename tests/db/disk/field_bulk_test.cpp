@@ -32,10 +32,12 @@ xstring value_file_of(const temp_dir& dir, const std::vector<T>& values) {
     return path;
 }
 
+// Without empty logs: only new files have them from the beginning.
 std::vector<std::string> names_in(const std::string& dir) {
     std::vector<std::string> names;
     for (const auto& file : std::filesystem::directory_iterator(dir)) {
-        names.push_back(file.path().filename().string());
+        if (file.path().extension() != ".log" || file.file_size())
+            names.push_back(file.path().filename().string());
     }
     std::sort(names.begin(), names.end());
     return names;
