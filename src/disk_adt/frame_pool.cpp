@@ -6,6 +6,7 @@
 #include <chrono>
 #include <mutex>
 #include <new>
+#include <vector>
 
 #include "util/process.h"
 #include "util/threshold.h"
@@ -26,13 +27,10 @@ namespace {
 // many records need few address look-ups.
 constexpr u64 huge_page = 2ul << 20;
 
-struct idle_frame {
-    idle_frame* next;
-};
-
 std::mutex lock;
-idle_frame* idle = nullptr;
-u8* area = nullptr;  // the rest, which was never used
+std::vector<u8*>& idle =
+    *new std::vector<u8*>;  // as long as there are stores, and no frame is touched
+u8* area = nullptr;         // the rest, which was never used
 u64 area_left = 0;
 
 util::threshold dear_frame{"nanoseconds of a dear frame", 2000, 0};
@@ -87,11 +85,13 @@ u8* frame_pool::take() {
     if (!reserve_area()) throw std::bad_alloc();
     if (!limit.load(std::memory_order_relaxed)) limit = usual_limit();
     u8* frame;
-    if (idle) {
-        frame = reinterpret_cast<u8*>(idle);
-        idle = idle->next;
+    if (idle.size()) {
+        frame = idle.back();
+        idle.pop_back();
     } else {
         if (!area_left) throw std::bad_alloc();
+        // Giving it back asks for no memory.
+        if (idle.capacity() <= in_use) idle.reserve(2 * in_use + 1);
         if (reinterpret_cast<u64>(area) % huge_page == 0) touch_next();
         frame = area;
         area += frame_len;
@@ -104,9 +104,9 @@ u8* frame_pool::take() {
 
 void frame_pool::give(u8* frame) {
     const std::lock_guard hold(lock);
-    idle = new (frame) idle_frame{idle};
+    idle.push_back(frame);
     --in_use;
-    ASAN_POISON_MEMORY_REGION(frame + sizeof(idle_frame), frame_len - sizeof(idle_frame));
+    ASAN_POISON_MEMORY_REGION(frame, frame_len);
 }
 
 void frame_pool::set_limit(u64 frames) {

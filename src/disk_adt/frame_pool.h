@@ -25,9 +25,10 @@ public:
 
     static bool is_full() { return in_use.load(std::memory_order_relaxed) > most(); }
 
-    // Memory that was never used can take longer to get than blocks to read again: a virtual machine
-    // may have to ask its host for it. True: the next frames would be such memory, and too little
-    // was read again to be worth it. Then whoever works gives back as many frames as it takes.
+    // Memory that was never used can take longer to get than blocks to read again: a virtual
+    // machine may have to ask its host for it. True: the next frames would be such memory, and too
+    // little was read again to be worth it. Then whoever works gives back as many frames as it
+    // takes.
     static bool is_dear() {
         return owed.load(std::memory_order_relaxed) > 0 &&
                in_use.load(std::memory_order_relaxed) + ready > touched;

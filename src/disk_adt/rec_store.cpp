@@ -105,8 +105,10 @@ bool rec_store::open(bool create) {
         length = head_len;
     }
     if (opened.read(0, &file_head, head_len) != head_len) return report_errno(name);
-    if (!create) log.begin(name);
-    else if (!log.create(name)) return false;
+    if (!create)
+        log.begin(name);
+    else if (!log.create(name))
+        return false;
     reserved = length;
     // What is left of a record that was cut short will be overwritten by the next one.
     const u64 end = (length - head_len) / record_len * record_len;
@@ -168,7 +170,7 @@ bool rec_store::load(u64 b) {
     hold(b, frame);
     run = b - run_end <= most_skipped ? run + 1 : 0;
     run_end = b + 1;
-    if (run) {
+    if (run > 1) {  // one may be chance
         load_behind();
     } else if (resident.size > blocks.size / 3 && !frame_pool::is_dear()) {
         // So much was wanted in no order that the rest soon will be, too.
