@@ -6,9 +6,11 @@
 #pragma once
 
 #include <new>
+#include <vector>
 
 #include "adt/vector.h"
 #include "adt/xstring.h"
+#include "disk_adt/level_groups.h"
 #include "disk_adt/node_layout.h"
 #include "disk_adt/node_store.h"
 #include "disk_adt/rec_file.h"
@@ -16,8 +18,8 @@
 
 namespace vor::disk_adt {
 
-// Slot i of the new file holds the i-th entry. Of every range of entries the lower middle one is on
-// top, so all links follow from i and n, and the file is written from front to back.
+// The tree's form follows from n alone. Slot i of a row tree holds the i-th entry, so that rows can
+// be found by their place. An index is laid out for searches (level_groups.h).
 class balanced_writer {
 public:
     // n: the number of entries that will come. Files under these names are overwritten.
@@ -42,7 +44,14 @@ public:
     [[nodiscard]] bool finish();
 
 private:
-    // The entries [first, end) that form one subtree, below the node in slot `parent`.
+    // The top of a subtree, which may be empty.
+    struct top_node {
+        u64 slot;
+        u64 size;  // of the subtree
+    };
+
+    // The slots [first, end) of one subtree whose nodes lie in their order, below the node in slot
+    // `parent`.
     struct range {
         u64 first;
         u64 end;
@@ -50,30 +59,44 @@ private:
 
         u64 size() const { return end - first; }
         u64 middle() const { return first + (size() - 1) / 2; }
+        top_node top() const { return {middle(), size()}; }
+    };
+
+    // Records that lie one behind the other and are not in the file yet.
+    struct stream {
+        adt::vector<char> block;
+        u64 used = 0;  // bytes
+        u64 next = 0;  // slot behind them
     };
 
     // Writes all but the entry of the next record and returns the entry's place; null on failure.
     char* next_record();
+    char* next_upper();
+    // Every record goes through these two; calls would take a fifth of the time.
+    inline char* append(stream& to, u64 slot);
+    inline char* link(char* record, i64 parent, top_node left, top_node right) const;
+    i64 pos_of(top_node n) const { return n.size ? pos_of(n.slot) : no_node; }
+    i64 pos_of(u64 slot) const { return static_cast<i64>(slot * layout.rec_len()); }
     void open(range r);
-    i64 pos_of(u64 slot) const;
-    i64 top_of(const range& r) const;
-    bool flush();
+    void open_lowest();
+    bool have_all_come() const { return !depth && lowest >> groups.upper_levels(); }
+    bool flush(stream& from);
 
     adt::string::xstring data_path;
     adt::string::xstring free_path;
     const node_layout layout;
-    const u64 n;
+    const level_groups groups;
 
     rec_file file;
-    adt::vector<char> block;  // whole records that are not in the file yet
-    u64 used = 0;             // bytes of the block
-    u64 written = 0;          // records in the file
+    std::vector<stream> streams;  // one for each group
+    u64 written = 0;              // records in the file
     bool sound = true;
     bool done = false;
 
     // Ranges whose top has not come yet, innermost last: one for each level at most.
     range open_ranges[64];
     u64 depth = 0;
+    u64 lowest = 0;  // how many subtrees of the lowest group were opened
 };
 
 // What a build answers, or false after a message when memory runs out.

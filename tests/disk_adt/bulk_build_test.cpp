@@ -8,6 +8,7 @@
 #include "disk_adt/entry_sorter.h"
 #include "disk_adt/tree_check.h"
 #include "disk_adt/tree_reads.h"
+#include "other_size.h"
 
 namespace {
 
@@ -92,6 +93,42 @@ TEST(balanced_writer, makes_sound_trees_of_any_size) {
         EXPECT_TRUE(tree.insert({n + 1, 0}));
         EXPECT_EQ(tree.size(), n + 1);
     }
+}
+
+// With groups of two levels and more, every size meets each border between them.
+TEST(balanced_writer, makes_sound_indexes_of_any_size) {
+    using index = avl_t<idx_rsv<i32>, false>;
+    for (const u64 together : {1, 7, 12}) {
+        const other_size group("bytes of a group of levels", together * index::rec_len);
+        const other_size block("bytes of a built block", 5 * index::rec_len);
+        tree_files files;
+        index tree(files.open(index::rec_len), 20);
+        for (u64 n = 0; n <= 300; ++n) {
+            SCOPED_TRACE(testing::Message() << n << ", together " << together);
+            build<idx_rsv<i32>>(files, tree.store(), n, false);
+            tree_check check(tree);
+            ASSERT_TRUE(check.is_sound());
+            ASSERT_EQ(check.entries.size(), n);
+            for (u64 i = 0; i < n; ++i) ASSERT_EQ(check.entries[i].row_id, i + 1);
+        }
+    }
+}
+
+TEST(balanced_writer, makes_indexes_whose_searches_read_few_blocks) {
+    using index = avl_t<idx_rsv<i32>, false>;
+    constexpr u64 n = 100000, block = 8160 / index::rec_len * index::rec_len;
+    tree_files files;
+    index tree(files.open(index::rec_len), 20);
+    build<idx_rsv<i32>>(files, tree.store(), n, false);
+    u64 blocks = 0;
+    for (u64 slot = 0; slot < n; ++slot) {
+        std::set<u64> on_the_way;
+        for (i64 pos = slot * index::rec_len; pos != no_node; pos = tree.p_node(pos))
+            on_the_way.insert(pos / block);
+        blocks += on_the_way.size();
+    }
+    EXPECT_LT(blocks,
+              4 * n);  // 17 levels in three groups; some of their subtrees lie in two blocks
 }
 
 TEST(balanced_writer, leaves_no_file_unless_finished) {
