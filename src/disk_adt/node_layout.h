@@ -9,7 +9,8 @@
 //   entry                32         24       row id, then the value; padding is written as zeros
 //   i8  balance        32+W       24+W       height of the left side minus height of the right side
 //
-// A node position is the byte offset of its record behind the file's 8-byte root word.
+// A node position is the byte offset of its record behind the file's 8-byte root word. A freed node
+// of a row tree has the row id 0.
 
 #pragma once
 

@@ -181,7 +181,7 @@ i64 tree_core::reblance(i64 pos) {
 
 void tree_core::del_last(i64 leaf) {
     const i64 parent = p_node(leaf);
-    store_->free(leaf);
+    free(leaf);
     if (parent == no_node) {
         store_->set_root(no_node);
         return;
@@ -228,8 +228,14 @@ void tree_core::clear(i64 pos, u64& freed) {
     const i64 right = r_node(pos);
     if (left != no_node) clear(left, freed);
     if (right != no_node) clear(right, freed);
-    store_->free(pos);
+    free(pos);
     if (++freed % frame_pool::between_looks == 0) store_->ease();
+}
+
+// Marks the node of a row: no row has the id 0.
+void tree_core::free(i64 pos) {
+    if (layout_.sized) set_field(store_->edit(pos), layout_.entry_at(), u64{0});
+    store_->free(pos);
 }
 
 bool tree_core::erase_rows(const row_set& gone) {
@@ -239,7 +245,7 @@ bool tree_core::erase_rows(const row_set& gone) {
     tree_cursor at(*this);
     for (at.seek_first(); at.entry(); at.next()) {
         if (gone.has(get_field<u64>(at.entry(), 0))) {
-            store_->free(at.pos());
+            free(at.pos());
         } else {
             staying.push_back(at.pos());
         }
@@ -269,6 +275,15 @@ i64 tree_core::link(const i64* nodes, u64 n, i64 parent) {
     return top;
 }
 
+const u8* tree_core::look(i64 pos, u8* room) const {
+    const u64 block = static_cast<u64>(pos) / frame_pool::frame_len;
+    if (block / 64 >= looked_at.size) looked_at.resize(block / 64 + 1);
+    const u64 before = std::exchange(looked_at[block / 64], looked_at[block / 64] | 1ul << block % 64);
+    if (before >> block % 64 & 1) return store_->view(pos);
+    store_->copy(pos, room);
+    return room;
+}
+
 void tree_core::reload() {
     if (util::auto_cache) cache(util::auto_cache_ratio);
 }
@@ -294,17 +309,17 @@ u64 row_id_at(const tree_core& tree, i64 pos) {
     return get_field<u64>(tree.store().view(pos), tree.layout().entry_at());
 }
 
-bool is_appended(const tree_core& rows) {
-    const u64 n = rows.size();  // every record is in use, and the last one by row n
-    return n && rows.store().has_slots(n) &&
-           row_id_at(rows, static_cast<i64>((n - 1) * rows.layout().rec_len())) == n;
+u64 homes(const tree_core& rows) {
+    node_store& store = rows.store();
+    const u64 freed = store.free_count(), all = rows.size() + freed;
+    // The oldest on the stack is the last one to be used again.
+    const bool are_marked = !freed || row_id_at(rows, store.free_at(0)) == 0;
+    return store.has_slots(all) && are_marked ? all : 0;
 }
 
 i64 find_node(const tree_core& rows, u64 row_id) {
-    if (row_id - 1 < rows.size() && is_appended(rows)) {
-        const i64 pos = static_cast<i64>((row_id - 1) * rows.layout().rec_len());
-        if (row_id_at(rows, pos) == row_id) return pos;
-    }
+    if (row_id - 1 < homes(rows) && row_id_at(rows, home_of(rows, row_id)) == row_id)
+        return home_of(rows, row_id);
     for (i64 parent = no_node, pos = rows.root(); pos != no_node;) {
         const u8* node = rows.follow(parent, pos);
         if (!node) break;

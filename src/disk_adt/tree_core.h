@@ -57,6 +57,10 @@ public:
     i64 r_node(i64 pos) const { return child(pos, right_at); }
     i64 p_node(i64 pos) const { return get_field<i64>(store_->view(pos), parent_at); }
 
+    // A record whose neighbours nobody asks for. The first look at a block reads no more than that,
+    // into room; who comes back gets the block into memory.
+    const u8* look(i64 pos, u8* room) const;
+
 protected:
     // What follows changes the tree within an open operation.
 
@@ -78,6 +82,7 @@ private:
     void del_last(i64 leaf);
     void fm_p_after_del(i64 pos, u64 side);
     void clear(i64 pos, u64& freed);
+    void free(i64 pos);
     i64 link(const i64* nodes, u64 n, i64 parent);
     void traverse_cache_util_k(i64 pos, u16 level, u16 limit);
 
@@ -91,6 +96,7 @@ private:
     std::unique_ptr<node_store> store_;
     node_layout layout_;
     u16 cache_depth;
+    mutable adt::vector<u64> looked_at;  // a bit for each block
 };
 
 // The row id in a node.
@@ -99,8 +105,13 @@ u64 row_id_at(const tree_core& tree, i64 pos);
 // The node of a row in a row tree; no_node when there is none.
 i64 find_node(const tree_core& rows, u64 row_id);
 
-// Whether all rows but a few lie where they were appended, row r in the r-th record. So it is until
-// a row is deleted, and again after a load. They are found without a search.
-bool is_appended(const tree_core& rows);
+// Row r is appended as the r-th record, its home, and most rows stay there: so many homes are worth
+// a look before a search. One that holds the row's id holds the row. 0 in files from before freed
+// nodes were marked, where a home may hold what was deleted.
+u64 homes(const tree_core& rows);
+
+inline i64 home_of(const tree_core& rows, u64 row_id) {
+    return static_cast<i64>((row_id - 1) * rows.layout().rec_len());
+}
 
 }  // namespace vor::disk_adt

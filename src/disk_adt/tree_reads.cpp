@@ -9,6 +9,8 @@ namespace vor::disk_adt {
 namespace {
 
 util::threshold near_by{"rows that are stepped over", 8, 1};
+util::threshold large_file{"bytes of a file whose rows are read alone", 32 << 20, 200};
+util::threshold most_strangers{"homes without their row before a lookup gives them up", 8, 1};
 
 // The last node on the way along one side.
 i64 edge(const tree_core& tree, u64 side) {
@@ -45,21 +47,29 @@ u64 last_row_id(const tree_core& rows) {
     return id;
 }
 
-const u8* row_lookup::search(u64 row_id) {
+row_lookup::row_lookup(const tree_core& rows)
+    : rows(rows),
+      at(rows),
+      homes(disk_adt::homes(rows)),
+      is_large(homes * rows.layout().rec_len() > large_file) {}
+
+const u8* row_lookup::search(u64 row_id, bool alone) {
     neighbours = 0;
-    if (!appended) return walk_to(row_id);
-    if (pace.is_due()) rows.store().ease();
-    const node_layout& layout = rows.layout();
-    if (row_id - 1 < appended) {
-        const i64 pos = static_cast<i64>((row_id - 1) * layout.rec_len());
-        const u8* entry = rows.store().view(pos) + layout.entry_at();
-        if (get_field<u64>(entry, 0) == row_id) {
-            neighbours = rows.store().behind(pos);
-            return last = entry;
-        }
+    if (row_id - 1 >= homes || strangers == most_strangers) return walk_to(row_id);
+    if (pace.is_due()) {
+        rows.store().ease();
+        started = false;
     }
-    const i64 pos = find_node(rows, row_id);
-    return pos == no_node ? nullptr : rows.store().view(pos) + layout.entry_at();
+    const i64 pos = home_of(rows, row_id);
+    const u8* node = alone && is_large ? rows.look(pos, room) : rows.store().view(pos);
+    const u8* entry = node + rows.layout().entry_at();
+    if (get_field<u64>(entry, 0) != row_id) {
+        ++strangers;
+        return walk_to(row_id);
+    }
+    strangers = 0;
+    if (node != room) neighbours = rows.store().behind(pos);
+    return last = entry;
 }
 
 // The cursor stands on the first row that isn't behind the last one wanted. The next one is often

@@ -23,28 +23,31 @@ u64 last_row_id(const tree_core& rows);
 // Looks many rows up, by ascending ids, without a search for each.
 class row_lookup {
 public:
-    explicit row_lookup(const tree_core& rows)
-        : rows(rows), at(rows), appended(is_appended(rows) ? rows.size() : 0) {}
+    explicit row_lookup(const tree_core& rows);
 
-    // The entry's bytes, unaligned and until the next call; null when there is no such row.
-    const u8* find(u64 row_id) {
+    // The entry's bytes, unaligned and until the next call; null when there is no such row. alone:
+    // the next one isn't near.
+    const u8* find(u64 row_id, bool alone = false) {
         if (!neighbours || get_field<u64>(last + rows.layout().rec_len(), 0) != row_id)
-            return search(row_id);
+            return search(row_id, alone);
         --neighbours;
         return last += rows.layout().rec_len();
     }
 
 private:
-    const u8* search(u64 row_id);
+    const u8* search(u64 row_id, bool alone);
     const u8* walk_to(u64 row_id);
 
     const tree_core& rows;
-    tree_cursor at;      // not used while rows lie where they were appended
-    const u64 appended;  // how many do
+    tree_cursor at;  // for rows that aren't at home
+    const u64 homes;
+    const bool is_large;  // few blocks are met twice
+    u32 strangers = 0;  // met there one after the other
     const u8* last = nullptr;
     u64 neighbours = 0;  // rows that lie directly behind the last one
     bool started = false;
     walk_pace pace;
+    u8 room[longest_node];
 };
 
 // The entry in a node. no_node gives row id 0 and the type's default value.

@@ -344,11 +344,14 @@ bool field<T>::select_by_id(u64 id, T& v) const {
 template <class T>
 template <class sink>
 u64 field<T>::select_by_id_continous(const row_order& wanted, sink put) const {
+    const u64 rows_of_a_block = disk_adt::frame_pool::frame_len / rows.rec_len;
     u64 present = 0;
     disk_adt::row_lookup by_id(rows);
     for (const row_pick& pick : wanted) {
+        const row_pick* const next = &pick + 1;
+        const bool alone = next == wanted.end() || next->id - pick.id >= rows_of_a_block;
         entry row;
-        if (const u8* found = by_id.find(pick.id)) {
+        if (const u8* found = by_id.find(pick.id, alone)) {
             disk_adt::get_entry(found, row);
             ++present;
         }
