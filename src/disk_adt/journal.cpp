@@ -23,8 +23,8 @@ using adt::string::xstring;
 namespace {
 
 util::threshold send_at_once{"journal sent at once", 4ul << 20, 100};
-util::threshold synced_at_once{"files synced at once", 16, 2};
-util::threshold worth_a_thread{"microseconds of syncing worth a thread", 100, 0};
+util::threshold at_once{"files written at once", 16, 2};
+util::threshold worth_a_thread{"microseconds of writing worth a thread", 100, 0};
 util::threshold most_buffered{"journal unit in memory", 4ul << 20, 64};
 
 bool report(const xstring& path, const char* what) {
@@ -333,41 +333,37 @@ bool journal::flush(const node_store* at_work) {
     const u64 mark[] = {key, 0, key};
     if (file.write(end, mark, sizeof mark)) end += sizeof mark;
     synced = end.load();
-    for (node_store* s : stores) {
+    const auto write = [&](node_store& s) {
         std::unique_lock<std::shared_mutex> use;
-        if (s->users && !(at_work && at_work->users == s->users)) use = std::unique_lock(*s->users);
-        if (!s->records.flush() || !s->slots_left.flush()) return false;
-    }
+        if (s.users && !(at_work && at_work->users == s.users)) use = std::unique_lock(*s.users);
+        if (!s.records.flush() || !s.slots_left.flush()) return false;
+        s.records.send();
+        s.slots_left.send();
+        return true;
+    };
+    const auto sync = [](node_store& s) { return s.records.sync() && s.slots_left.sync(); };
+    if (!on_stores(write)) return false;
     if (frame_pool::is_full()) sweep(nullptr);
     // The next opening would look through all that one long statement took. On a full disk others
     // need the rest as well.
-    return sync_stores() && begin_anew(is_full ? begin : limit);
+    return on_stores(sync) && begin_anew(is_full ? begin : limit);
 }
 
-// Side by side: each waits for the file system's next commit. Where none does, as in memory,
-// threads would take longer than all of them. Asks for no memory that it can't do without, since
-// closing a store comes here.
-bool journal::sync_stores() {
-    const auto file_at = [this](u64 i) -> rec_store& {
-        return i % 2 ? stores[i / 2]->slots_left : stores[i / 2]->records;
-    };
-    const u64 files = 2 * stores.size;
-    u64 waiting = 0;
-    for (u64 i = 0; i < files; ++i) {
-        if (file_at(i).is_on_device()) continue;
-        file_at(i).send();
-        ++waiting;
-    }
+// Does it with all stores that changed, side by side: much of the time is the device's. Where there
+// is none, as in memory, threads would take longer than all of them. Asks for no memory that it
+// can't do without, since closing a store comes here.
+bool journal::on_stores(const std::function<bool(node_store&)>& work) {
     std::atomic<bool> ok = true;
-    const auto sync = [&](u64 i) {
-        if (!file_at(i).sync()) ok = false;
+    const auto work_on = [&](u64 i) {
+        if (stores[i]->is_behind() && !work(*stores[i])) ok = false;
     };
-    u64 done = 0;
+    u64 done = 0, behind = 0;
     using std::chrono::steady_clock;
     const auto enough = steady_clock::now() + std::chrono::microseconds(worth_a_thread);
-    while (done < files && steady_clock::now() < enough) sync(done++);
-    util::side_by_side(files - done, std::min<u64>(waiting, synced_at_once),
-                       [&](u64 i) { sync(done + i); });
+    while (done < stores.size && steady_clock::now() < enough) work_on(done++);
+    for (u64 i = done; i < stores.size; ++i) behind += stores[i]->is_behind();
+    util::side_by_side(stores.size - done, std::min<u64>(behind, at_once),
+                       [&](u64 i) { work_on(done + i); });
     return ok;
 }
 

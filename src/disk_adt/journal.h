@@ -27,6 +27,7 @@
 #pragma once
 
 #include <atomic>
+#include <functional>
 #include <mutex>
 
 #include "adt/types.h"
@@ -106,7 +107,7 @@ private:
     bool write_section(writer& unit, rec_store& store, u32 number);
     bool redo();
     bool redo_section(reader& section, adt::vector<target>& files);
-    bool sync_stores();
+    bool on_stores(const std::function<bool(node_store&)>& work);
     bool begin_anew(u64 most = limit);                    // bytes that the file keeps
     bool admits(const adt::string::xstring& file) const;  // a store's
     void sweep(const node_store* at_work);

@@ -131,9 +131,11 @@ public:
 
     // Between operations: makes the file what the memory is.
     [[nodiscard]] bool flush();
-    bool is_on_device() const { return is_synced; }
-    void send() const { file.send(); }  // it is on its way there
-    [[nodiscard]] bool sync();          // it is there
+    bool is_behind() const { return !is_synced || changed.size || file_head != now.head; }
+    void send() const {  // it is on its way to the device
+        if (!is_synced) file.send();
+    }
+    [[nodiscard]] bool sync();  // it is there
 
     u32 number = 0;  // in the journal; 0: it doesn't know the file's name yet
 
