@@ -100,6 +100,23 @@ static bool is_gapless(const tree_core& rows) {
     return row_id_at(rows, min_node(rows)) == 1 && row_id_at(rows, max_node(rows)) == rows.size();
 }
 
+u64 rank_of(const tree_core& rows, u64 row_id) {
+    if (row_id && row_id <= rows.size() && is_gapless(rows)) return row_id - 1;
+    node_store& store = rows.store();
+    u64 before = 0;
+    for (i64 parent = no_node, pos = rows.root(); pos != no_node;) {
+        const u8* node = rows.follow(parent, pos);
+        if (!node) break;
+        parent = pos;
+        const bool is_before = get_field<u64>(node, rows.layout().entry_at()) < row_id;
+        const i64 left = get_field<i64>(node, left_at);
+        pos = is_before ? get_field<i64>(node, right_at) : left;
+        if (!is_before) continue;
+        before += 1 + (left == no_node ? 0 : get_field<u64>(store.view(left), subtree_size_at));
+    }
+    return before;
+}
+
 void range(const tree_core& rows, u64 from, u64 to, adt::vector<u64>& out) {
     const u64 size = rows.size();
     if (from >= size || from > to) return;

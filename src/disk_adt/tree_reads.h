@@ -17,6 +17,9 @@ i64 min_node(const tree_core& tree);
 i64 max_node(const tree_core& tree);
 i64 select_node_i(const tree_core& rows, u64 rank);
 
+// How many rows have a smaller id.
+u64 rank_of(const tree_core& rows, u64 row_id);
+
 // The largest row id; 0 without rows. For a tree that was just opened.
 u64 last_row_id(const tree_core& rows);
 

@@ -110,6 +110,13 @@ bool tab_column_ops<T>::select_few(tab_fd& fd, const bounds<val>& within, portio
 }
 
 template <class T>
+bool tab_column_ops<T>::find_stretch(tab_fd& fd, const bounds<val>& within, bool learn,
+                                     row_stretch& out) {
+    const column_guard lock(fd.lock);
+    return column_of<T>(fd).find_stretch(within, learn, out);
+}
+
+template <class T>
 bool tab_column_ops<T>::select_by_id(tab_fd& fd, u64 id, val& out) {
     const column_guard lock(fd.lock);
     T v;

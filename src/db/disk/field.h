@@ -111,6 +111,9 @@ public:
     // Of the rows whose values lie within bounds so many as are wanted, in value order: index::few.
     bool select_few(const bounds<val>& within, portion wanted, id_list& out) const;
 
+    // Where these rows are, if the values never descend: see tab_tables.h.
+    bool find_stretch(const bounds<val>& within, bool learn, row_stretch& out);
+
     // By position: from 1, in the order of the ids.
     bool select_nth(u64 n, id_list& out) const { return select_range(n, n, out); }
     bool select_first(id_list& out) const { return select_at(op_type::first, 0, 0, out); }
@@ -147,6 +150,20 @@ private:
     bool select_at(op_type op, u64 a, u64 b, id_list& out) const {
         return disk::select_at(rows, op, a, b, out);
     }
+
+    // The values of a stretch, with its rows.
+    struct typed_bounds {
+        explicit typed_bounds(const bounds<val>& of)
+            : lo(of.lo ? T(*of.lo) : T()),
+              hi(of.hi ? T(*of.hi) : T()),
+              within{of.lo ? &lo : nullptr, of.hi ? &hi : nullptr, of.above_lo, of.below_hi,
+                     of.rows} {}
+        typed_bounds(const typed_bounds&) = delete;
+
+        const T lo, hi;
+        const bounds<T> within;
+    };
+    bool learn_order();
 
     void erase_from_index(const entry& row);
     bool erase(const entry& row);
@@ -219,6 +236,7 @@ template <class T>
 void field<T>::reload() {
     if (util::auto_cache) cache(util::auto_cache_ratio);
     last_id = disk_adt::last_row_id(rows);
+    ascends_to = 0;
 }
 
 template <class T>
@@ -228,6 +246,7 @@ bool field<T>::insert(const T& v) {
 
 template <class T>
 bool field<T>::reinsert(const entry& row) {
+    value_changes(row.row_id);
     if (!idx->insert(row)) return false;
     if (!rows.insert(row)) {
         idx->delete_eq(row);
@@ -253,6 +272,7 @@ bool field<T>::update(u64 id, const T& v) {
     if (!select_by_id(id, old.value)) return false;
     if (std::memcmp(&old.value, &v, sizeof v) == 0) return true;
 
+    value_changes(id);
     const entry row = {id, v};
     if (!idx->update_eq(old, row)) return false;
     if (rows.replace(row)) return true;
@@ -277,6 +297,7 @@ bool field<T>::update_rows(const row_order& picked, source value_of) {
         old.row_id = row.row_id = pick.id;
         if (!value_of(pick.at, row.value) || !select_by_id(pick.id, old.value)) return false;
         if (std::memcmp(&old.value, &row.value, sizeof row.value) == 0) continue;
+        value_changes(pick.id);
         if (!rows.replace(row)) return false;
         if (adt::order<T>::cmp(old.value, row.value) == 0) {  // 0.0 and -0.0
             if (!idx->update_eq(old, row)) return false;
@@ -372,12 +393,44 @@ bool field<T>::select(op_type op, const val& a, const val& b, id_list& out) cons
 
 template <class T>
 bool field<T>::select_few(const bounds<val>& within, portion wanted, id_list& out) const {
-    const T lo = within.lo ? T(*within.lo) : T(), hi = within.hi ? T(*within.hi) : T();
-    const bool all = idx->few(
-        {within.lo ? &lo : nullptr, within.hi ? &hi : nullptr, within.above_lo, within.below_hi},
-        wanted, out);
+    const bool all = idx->few(typed_bounds(within).within, wanted, out);
     store().ease();
     return all;
+}
+
+template <class T>
+bool field<T>::find_stretch(const bounds<val>& within, bool learn, row_stretch& out) {
+    if (!idx->tree() || (ascends_to < last_id && !(learn && learn_order()))) return false;
+    const typed_bounds typed(within);
+    id_list first, last;
+    idx->entries(typed.within, 1, false, first);
+    idx->entries(typed.within, 1, true, last);
+    out = first.size && last.size ? row_stretch{first[0], last[0]} : row_stretch{1, 0};
+    return true;
+}
+
+// Ends at the first value that lies below the one before it; the next time begins there.
+template <class T>
+bool field<T>::learn_order() {
+    using order = disk_adt::tree_cursor::order;
+    const disk_adt::whole_walk once(store());
+    const u64 damage_before = disk_adt::node_store::damage_met();
+    entry before, e;
+    disk_adt::tree_cursor known(rows, order::descending), at(rows);
+    known.seek([&](const u8* row) { return disk_adt::get_field<u64>(row, 0) <= ascends_to; });
+    bool has_before = known.entry();
+    if (has_before) disk_adt::get_entry(known.entry(), before);
+    at.seek([&](const u8* row) { return disk_adt::get_field<u64>(row, 0) > ascends_to; });
+    for (; at.entry(); at.next()) {
+        disk_adt::get_entry(at.entry(), e);
+        if (has_before && adt::order<T>::cmp(e.value, before.value) < 0) return false;
+        ascends_to = e.row_id;
+        before = e;
+        has_before = true;
+    }
+    if (disk_adt::node_store::damage_met() != damage_before) return false;
+    ascends_to = last_id;
+    return true;
 }
 
 }  // namespace vor::db::disk

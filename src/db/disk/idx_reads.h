@@ -32,12 +32,16 @@ private:
         const auto from_lo = [&](const u8* entry) {
             if (!within.lo) return true;
             const stored e(entry);
-            return within.above_lo ? key_less(*within.lo, e.value) : !key_less(e.value, *within.lo);
+            if (within.above_lo || (within.rows.first && e.row_id < within.rows.first))
+                return key_less(*within.lo, e.value);
+            return !key_less(e.value, *within.lo);
         };
         const auto to_hi = [&](const u8* entry) {
             if (!within.hi) return true;
             const stored e(entry);
-            return within.below_hi ? key_less(e.value, *within.hi) : !key_less(*within.hi, e.value);
+            if (within.below_hi || e.row_id > within.rows.last)
+                return key_less(e.value, *within.hi);
+            return !key_less(*within.hi, e.value);
         };
 
         // A local result: out stays as it is when an allocation throws.

@@ -27,7 +27,7 @@ enum class op_type : i32 {
     first = 15,
     last = 16,
     range = 17,    // the rows at positions a to b, both included
-    first_k = 18,  // the first a rows, or all there are
+    first_k = 18,  // the first a rows, or all there are, from the row with the id b on
     last_k = 19,
 };
 
@@ -70,6 +70,14 @@ inline constexpr selection selection::table[20] = {
     {by_position, open, open, a_many, true},  // last_k
 };
 
+// The ids from first to last.
+struct row_stretch {
+    u64 first = 0;
+    u64 last = ~u64{0};
+
+    bool is_part() const { return first || ~last; }
+};
+
 // A stretch of values. An end without a value is open to that side.
 template <class T>
 struct bounds {
@@ -77,6 +85,9 @@ struct bounds {
     const T* hi = nullptr;
     bool above_lo = false;  // lo itself is outside
     bool below_hi = false;  // hi itself is outside
+    // Of the rows that have lo only those from the first of these ids on are inside, and of those
+    // that have hi only those up to the last. An index without repeats passes over it.
+    row_stretch rows = {};
 };
 
 // How many rows are wanted at most, and whether the first or the last ones.

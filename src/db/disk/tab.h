@@ -147,6 +147,11 @@ public:
     bool find_few(const xstring& column, const bounds<val>& within, portion wanted,
                   id_list& out) const;
 
+    // The ids between which all rows lie whose values are within bounds, where the column's values
+    // never descend from row to row (tab_tables.h).
+    bool find_stretch(const xstring& column, const bounds<val>& within, bool learn,
+                      row_stretch& out) const;
+
     // Combine row ids; out is ascending, a and b may be sorted or emptied. sorted: both are
     // ascending already. An empty operand hands its partner over as it is.
     static void id_or(id_list& a, id_list& b, id_list& out, bool sorted);

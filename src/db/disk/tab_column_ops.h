@@ -27,6 +27,7 @@ struct tab_column_ops {
     static bool sel_sfn(tab_fd& fd, op_type op, const val& a, const val& b, adt::vector<u64>& out);
     static bool select_few(tab_fd& fd, const bounds<val>& within, portion wanted,
                            adt::vector<u64>& out);
+    static bool find_stretch(tab_fd& fd, const bounds<val>& within, bool learn, row_stretch& out);
     static bool select_by_id(tab_fd& fd, u64 id, val& out);
     static u64 select_by_id_continous(tab_fd& fd, const row_order& rows, cells_at out);
 };

@@ -83,6 +83,10 @@ bool tab_fd::select_few(const bounds<val>& within, portion wanted, adt::vector<u
     return tab_tables::few_fd_sfn_t[type](*this, within, wanted, out);
 }
 
+bool tab_fd::find_stretch(const bounds<val>& within, bool learn, row_stretch& out) {
+    return tab_tables::stretch_fd_sfn_t[type](*this, within, learn, out);
+}
+
 bool tab_fd::read(u64 id, val& out) {
     return tab_tables::sbid_fd_fn_t[type](*this, id, out);
 }

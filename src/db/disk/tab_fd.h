@@ -49,6 +49,13 @@ public:
     // column sets it to the greatest row id present.
     u64 last_id = 0;
 
+    // The values of the rows up to this id are known never to descend from row to row. In memory
+    // only; whatever gives a row another value takes it back.
+    u64 ascends_to = 0;
+    void value_changes(u64 id) {
+        if (ascends_to >= id) ascends_to = id - 1;
+    }
+
     // ---- The declaration in questions, for programs of one's own: tools/column_kind.cpp
 
     using question = bool() const;
@@ -107,6 +114,7 @@ struct tab_fd {
 
     bool select(op_type op, const val& a, const val& b, adt::vector<u64>& out);
     bool select_few(const bounds<val>& within, portion wanted, adt::vector<u64>& out);
+    bool find_stretch(const bounds<val>& within, bool learn, row_stretch& out);
     bool read(u64 id, val& out);
     u64 read_rows(const row_order& rows, cells_at out);
 };

@@ -77,6 +77,12 @@ bool tab::find_few(const xstring& name, const bounds<val>& within, portion wante
     return column && column->select_few(within, wanted, out);
 }
 
+bool tab::find_stretch(const xstring& name, const bounds<val>& within, bool learn,
+                       row_stretch& out) const {
+    tab_fd* column = column_at(name);
+    return column && column->find_stretch(within, learn, out);
+}
+
 bool tab::find_range_id(op_type op, const val& a, const val& b, id_list& out) const {
     tab_fd* column = reference();
     return column && column->select(op, a, b, out);

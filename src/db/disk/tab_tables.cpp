@@ -29,6 +29,7 @@ VOR_TABLE(dbic_fd_fn_t, delete_rows)
 VOR_TABLE(rins_fd_fn_t, reinsert)
 VOR_TABLE(sel_fd_sfn_t, sel_sfn)
 VOR_TABLE(few_fd_sfn_t, select_few)
+VOR_TABLE(stretch_fd_sfn_t, find_stretch)
 VOR_TABLE(sbid_fd_fn_t, select_by_id)
 VOR_TABLE(sbic_fd_fn_t, select_by_id_continous)
 

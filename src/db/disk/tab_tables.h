@@ -92,6 +92,12 @@ struct tab_tables {
                             adt::vector<u64>& out)>
         few_fd_sfn_t;
 
+    // Where the values lie within bounds, if they never descend from row to row: all rows between
+    // these have such values, and no other row. False when they do, or when that isn't known; with
+    // learn, rows that nobody has looked at are.
+    static const table<bool(tab_fd& fd, const bounds<val>& within, bool learn, row_stretch& out)>
+        stretch_fd_sfn_t;
+
     // One cell. For an id that the column lacks: false, and the type's default value.
     static const table<bool(tab_fd& fd, u64 id, val& out)> sbid_fd_fn_t;
 

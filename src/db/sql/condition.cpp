@@ -70,7 +70,7 @@ value_range::value_range(const tab& table, const xstring& column, const disk::bo
 }
 
 disk::bounds<val> value_range::within() const {
-    return {lo.is_null() ? nullptr : &lo, hi.is_null() ? nullptr : &hi, above_lo, below_hi};
+    return {lo.is_null() ? nullptr : &lo, hi.is_null() ? nullptr : &hi, above_lo, below_hi, rows};
 }
 
 bool value_range::find_named(id_list& out, u64 most) const {

@@ -72,6 +72,13 @@ public:
     value_range* as_range() override { return this; }
     bool is_on(const xstring& name) const { return column == name; }
 
+    // Between which ids all its rows lie, where the values ascend with them: tab::find_stretch.
+    bool find_stretch(bool learn, disk::row_stretch& out) const {
+        return table.find_stretch(column, within(), learn, out);
+    }
+    // Of the rows with a single value it finds only these.
+    void stay_between(const disk::row_stretch& ids) { rows = ids; }
+
     // The first or last of its rows, ascending by value: tab::find_few.
     bool find_few(disk::portion wanted, id_list& out) const;
 
@@ -90,6 +97,7 @@ private:
     val lo, hi;  // NULL: open to that side
     bool above_lo;
     bool below_hi;
+    disk::row_stretch rows;
 };
 
 // a in (1, 2), a != 1

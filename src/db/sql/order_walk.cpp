@@ -21,14 +21,24 @@ void order_walk::find(id_list& out) {
             if (look_at(most, out)) return;
         return void(conditions.find(out));
     }
+    if (race(out)) return;
+    // All is read now, unless a column that counts up tells where the rows begin.
+    const bool learns = race_rounds(table) && !rows.is_part();
+    if (!(learns && conditions.find_stretch(true, rows) && race(out))) conditions.find(out);
+}
+
+bool order_walk::race(id_list& out) {
     for (race_rounds few(table); few; few.next()) {
-        if (conditions.find(out, few.rows)) return;
+        if (conditions.find(out, few.rows)) return true;
         const u64 most = few.rows / 4;  // rows take longer than ids
-        if (most <= first.count || !conditions.looks_at_rows() || !look_at(most, out)) continue;
-        if (const value_range* order = conditions.alone()) order->put_in_order(out);
-        return;
+        if (most <= first.count || !conditions.looks_at_rows()) continue;
+        if (look_at(most, out)) {
+            if (const value_range* order = conditions.alone()) order->put_in_order(out);
+            return true;
+        }
+        if (!rows.is_part() && conditions.find_stretch(false, rows)) return race(out);
     }
-    conditions.find(out);
+    return false;
 }
 
 // Among so many rows that come first. False when there may be others that come before the last one
@@ -46,8 +56,8 @@ bool order_walk::look_at(u64 most, id_list& out) {
 // Without an order.
 bool order_walk::look_at_first(u64 most, id_list& out) {
     if (own) return way.find_few({most}, out) || out.size >= first.count;
-    table.find_range_id(op_type::first_k, val(most), {}, out);
-    const bool is_end = out.size < most;
+    table.find_range_id(op_type::first_k, val(most), val(rows.first), out);
+    const bool is_end = out.size < most || out[out.size - 1] >= rows.last;
     return keep(out) || is_end;
 }
 
@@ -60,6 +70,7 @@ bool order_walk::add_equal(u64 most, id_list& out) {
     if (!table.select_from_id(first.by, last, cell)) return false;
     const val& v = cell[0];
     value_range same(table, first.by, {&v, &v});
+    same.stay_between(rows);
     const u64 wanted = is_free && !first.is_only_key ? condition::everything : most;
     if (same.find_few({wanted, !first.descending}, equal)) {
         tab::id_or(out, equal, both, false);

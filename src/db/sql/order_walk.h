@@ -16,6 +16,7 @@ public:
     void find(id_list& out);
 
 private:
+    bool race(id_list& out);
     bool look_at(u64 most, id_list& out);
     bool look_at_first(u64 most, id_list& out);
     bool add_equal(u64 most, id_list& out);
@@ -27,6 +28,7 @@ private:
     const value_range* const own;  // the range among the conditions that the walk goes through
     const value_range way;
     const bool is_free;  // every row on the way fulfils the conditions
+    disk::row_stretch rows;  // the others don't fulfil them
 };
 
 }  // namespace vor::db::sql

@@ -59,6 +59,20 @@ void all_of::keep_but(const condition* known, id_list& ids) {
         if (part.get() != known && ids.size) part->keep(ids);
 }
 
+bool all_of::find_stretch(bool learn, disk::row_stretch& out) const {
+    disk::row_stretch all;
+    for (const condition_ptr& part : parts) {
+        disk::row_stretch ids;
+        const value_range* range = part->as_range();
+        if (!range || !range->find_stretch(learn, ids)) continue;
+        all.first = std::max(all.first, ids.first);
+        all.last = std::min(all.last, ids.last);
+    }
+    if (!all.is_part()) return false;
+    out = all;
+    return true;
+}
+
 const value_range* all_of::range_on(const xstring& column) const {
     for (const condition_ptr& part : parts)
         if (const value_range* range = part->as_range(); range && range->is_on(column))

@@ -20,8 +20,9 @@ struct column {
 
 class random_statements {
 public:
-    // k is unique, m has slots for 0 to 99, the others are named after their types.
-    random_statements() : columns({{"k", "u32!"}, {"m", "u16#"}}) {
+    // k is unique, m has slots for 0 to 99, what is in up often ascends from row to row, the others
+    // are named after their types.
+    random_statements() : columns({{"k", "u32!"}, {"m", "u16#"}, {"up", "u32"}}) {
         for (const char* type : types) columns.push_back({std::string("of_") + type, type});
     }
 
@@ -53,6 +54,8 @@ public:
                 return "update t set k = k + 100, m = m - 1 " + where;
             case 2:
                 return "delete from t where " + condition(0) + " && " + condition(0) + " && k < 9";
+            case 3:
+                return "update t set up = " + (below(2) ? "id()" : number(60) + ' ' + where);
             default:
                 return select(where);
         }
@@ -73,7 +76,7 @@ private:
         if (c.type == "date") return "\"2024-01-1" + n + "\"";
         if (c.type == "time") return "\"10:00:0" + n + "\"";
         if (c.type == "datetime") return "\"2024-01-1" + n + " 10:00:00\"";
-        return c.type.back() == '!' || c.type.back() == '#' ? number(60) : n;
+        return &c < &columns[3] ? number(60) : n;
     }
     std::string constant(const column& c) {
         return below(60) ? value(c) : word({"1 / 0", "\"x\"", "2.5", "-1", "70000"});
@@ -95,7 +98,7 @@ private:
     }
 
     std::string condition(int depth) {
-        const column& c = any();
+        const column& c = below(4) ? any() : columns[2];
         const std::string list = "(" + constant(c) + ", " + constant(c) + ")";
         const std::string sign = word({"<", "<=", ">", ">=", "==", "==", "!="});
         switch (below(depth ? 16 : 12)) {
@@ -145,6 +148,43 @@ TEST(race, finds_what_each_condition_finds_alone) {
     set_sizes({"race", "cell", "slots"}, false);
     EXPECT_EQ(disk::show(*e.database->tab_of("t")), disk::show(*e.database->tab_of("u")));
     EXPECT_EQ(e.faults(), "");
+}
+
+// Where a column counts up, it tells from which row on the others are looked at.
+TEST(race, follows_a_column_as_long_as_it_counts_up) {
+    engine e;
+    disk::make_table(*e.database, "t", "up u32 odd u08");
+    std::string rows;
+    for (int i = 1; i <= 60; ++i)
+        rows += (i > 1 ? ", (" : "(") + std::to_string(i) + ", " + std::to_string(i % 2) + ")";
+    ASSERT_EQ(e.run("insert into t (up, odd) values " + rows), "ok");
+    for (const std::string change : {
+             "update t set odd = 1 where up == 50",
+             "update t set up = 90 where up == 21",
+             "atom_exec delete from t where up == 90; insert into t (up, odd) select up, odd from t "
+             "where odd == 1 && up > 40 first 1; insert into t (up) values (1); commit",
+             "update t set up = 21 where up == 90",
+             "delete from t where up == 47",
+             "insert into t (up, odd) values (45, 1), (99, 1)",
+             "update t set up = id()",
+             "update t set up = 92 where up in (27, 29)",
+             "truncate table t",
+         }) {
+        SCOPED_TRACE(change);
+        for (const char* order : {"", " order by odd desc", " order by odd asc"}) {
+            for (const char* up : {"up > 40", "up < 20", "30 < up <= 45"}) {
+                const std::string select = std::string("select * from t where odd == 1 && ") + up +
+                                           order + " first 1";
+                const std::string alone = e.run(select);
+                set_sizes({"race"}, true);
+                EXPECT_EQ(e.run(select), alone) << select;
+                set_sizes({"race"}, false);
+            }
+        }
+        set_sizes({"race"}, true);
+        e.run(change);
+        set_sizes({"race"}, false);
+    }
 }
 
 }  // namespace
