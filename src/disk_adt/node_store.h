@@ -84,6 +84,9 @@ public:
     bool has_slots(u64 n) const { return records.end() == n * records.rec_len(); }
     u64 rec_len() const { return records.rec_len(); }
 
+    // Another number after each operation that has changed it; 0 within one.
+    u64 version() const { return records.version(); }
+
     u64 free_count() const { return slots_left.head(); }
     i64 free_at(u64 k);  // 0 is the bottom of the stack, free_count() - 1 the next to be used
     i64 next_free();     // the slot that alloc will use; -1: a new one

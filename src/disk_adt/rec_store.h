@@ -92,6 +92,7 @@ public:
     bool has_changes() const {
         return now.head != then.head || now.end != then.end || old.size() || has_spilled();
     }
+    u64 version() const { return has_changes() ? 0 : operation; }
     u64 gathered() const { return old.size() + (log.length() - log_start) + (now.end - then.end); }
 
     void begin() { failed = false; }

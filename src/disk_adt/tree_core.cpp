@@ -278,7 +278,8 @@ i64 tree_core::link(const i64* nodes, u64 n, i64 parent) {
 const u8* tree_core::look(i64 pos, u8* room) const {
     const u64 block = static_cast<u64>(pos) / frame_pool::frame_len;
     if (block / 64 >= looked_at.size) looked_at.resize(block / 64 + 1);
-    const u64 before = std::exchange(looked_at[block / 64], looked_at[block / 64] | 1ul << block % 64);
+    const u64 before =
+        std::exchange(looked_at[block / 64], looked_at[block / 64] | 1ul << block % 64);
     if (before >> block % 64 & 1) return store_->view(pos);
     store_->copy(pos, room);
     return room;

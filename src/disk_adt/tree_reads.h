@@ -45,7 +45,7 @@ private:
     tree_cursor at;  // for rows that aren't at home
     const u64 homes;
     const bool is_large;  // few blocks are met twice
-    u32 strangers = 0;  // met there one after the other
+    u32 strangers = 0;    // met there one after the other
     const u8* last = nullptr;
     u64 neighbours = 0;  // rows that lie directly behind the last one
     bool started = false;

@@ -141,6 +141,36 @@ TEST(field, reads_many_rows_in_one_walk) {
 }
 
 // What an index holds after each call, as {row id, value}.
+// Their cells are known from the index, but not for longer than they are the same.
+TEST(field, reads_rows_that_were_just_found_as_they_are_now) {
+    test_column<i32> col(true);
+    for (const i32 v : {5, 6, 5}) ASSERT_TRUE(col->insert(v));
+    field<i32>::id_list found;
+    const auto find = [&](i32 value) {
+        const val v(value);
+        col->select_few({&v, &v}, {}, found);
+    };
+    const auto cells = [&] {
+        std::vector<i32> all(found.size);
+        col->select_by_id_continous(in_order(found), [&](u64 at, i32 v) { all[at] = v; });
+        return all;
+    };
+    find(5);
+    EXPECT_EQ(cells(), (std::vector<i32>{5, 5}));
+    ASSERT_TRUE(col->update(3, 7));
+    EXPECT_EQ(cells(), (std::vector<i32>{5, 7}));
+
+    auto &rows = col->store(), &idx = *col->by_value().store();
+    rows.begin_op();
+    idx.begin_op();
+    ASSERT_TRUE(col->update(3, 8));
+    find(8);
+    EXPECT_EQ(cells(), std::vector<i32>{8});
+    rows.drop();
+    idx.drop();
+    EXPECT_EQ(cells(), std::vector<i32>{7});
+}
+
 TEST(idx_t, keeps_to_its_keys) {
     using entries = std::vector<std::pair<u64, i32>>;
     const struct {
