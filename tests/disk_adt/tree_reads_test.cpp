@@ -6,6 +6,7 @@
 #include <random>
 
 #include "disk_adt/tree_check.h"
+#include "other_size.h"
 
 namespace vor::disk_adt {
 namespace {
@@ -22,10 +23,11 @@ void expect_rows(const tree_t& tree, const std::vector<u64>& ids) {
         EXPECT_EQ(row.row_id, there ? id : 0);
         EXPECT_EQ(row.value, there ? static_cast<i32>(10 * id) : 0);
     }
+    const other_size large("bytes of a file whose rows are read alone", 0);
     for (u64 step : {1, 2, 12}) {
         row_lookup lookup(tree);
         for (u64 id = 0; id <= 45; id += step) {
-            const u8* entry = lookup.find(id);
+            const u8* entry = lookup.find(id, step == 12);
             ASSERT_EQ(entry != nullptr, std::binary_search(ids.begin(), ids.end(), id)) << id;
             if (entry) {
                 EXPECT_EQ(stored_entry<i32>(entry).value, static_cast<i32>(10 * id));

@@ -27,7 +27,7 @@ private:
     const first_wanted& first;
     const value_range* const own;  // the range among the conditions that the walk goes through
     const value_range way;
-    const bool is_free;  // every row on the way fulfils the conditions
+    const bool is_free;      // every row on the way fulfils the conditions
     disk::row_stretch rows;  // the others don't fulfil them
 };
 

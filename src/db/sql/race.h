@@ -40,8 +40,8 @@ public:
     // All but one of them look at the rows.
     void keep_but(const condition* known, id_list& ids);
 
-    // Narrows the ids between which all its rows lie, as far as the order of a column's values tells
-    // them. learn: columns are looked at for it. False when nothing tells.
+    // Narrows the ids between which all its rows lie, as far as the order of a column's values
+    // tells them. learn: columns are looked at for it. False when nothing tells.
     bool find_stretch(bool learn, disk::row_stretch& out) const;
 
     // Its range on a column; null when there is none.

@@ -161,8 +161,8 @@ TEST(race, follows_a_column_as_long_as_it_counts_up) {
     for (const std::string change : {
              "update t set odd = 1 where up == 50",
              "update t set up = 90 where up == 21",
-             "atom_exec delete from t where up == 90; insert into t (up, odd) select up, odd from t "
-             "where odd == 1 && up > 40 first 1; insert into t (up) values (1); commit",
+             "atom_exec delete from t where up == 90; insert into t (up, odd) select up, odd "
+             "from t where odd == 1 && up > 40 first 1; insert into t (up) values (1); commit",
              "update t set up = 21 where up == 90",
              "delete from t where up == 47",
              "insert into t (up, odd) values (45, 1), (99, 1)",
@@ -173,8 +173,8 @@ TEST(race, follows_a_column_as_long_as_it_counts_up) {
         SCOPED_TRACE(change);
         for (const char* order : {"", " order by odd desc", " order by odd asc"}) {
             for (const char* up : {"up > 40", "up < 20", "30 < up <= 45"}) {
-                const std::string select = std::string("select * from t where odd == 1 && ") + up +
-                                           order + " first 1";
+                const std::string select =
+                    std::string("select * from t where odd == 1 && ") + up + order + " first 1";
                 const std::string alone = e.run(select);
                 set_sizes({"race"}, true);
                 EXPECT_EQ(e.run(select), alone) << select;
