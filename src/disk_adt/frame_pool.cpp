@@ -61,6 +61,7 @@ u64 usual_limit() {
 
 std::atomic<u64> frame_pool::in_use{0};
 std::atomic<u64> frame_pool::limit{0};
+std::atomic<u64> frame_pool::given{0};
 std::atomic<u64> frame_pool::touched{0};
 std::atomic<i64> frame_pool::owed{0};
 
@@ -106,6 +107,7 @@ void frame_pool::give(u8* frame) {
     const std::lock_guard hold(lock);
     idle.push_back(frame);
     --in_use;
+    ++given;
     ASAN_POISON_MEMORY_REGION(frame, frame_len);
 }
 

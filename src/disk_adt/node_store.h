@@ -73,6 +73,13 @@ public:
     // around them isn't read.
     void copy(i64 pos, u8* to) { records.copy(static_cast<u64>(pos), to); }
 
+    // So many bytes from there on, which nobody needs in memory afterwards. False: they can't be
+    // read, which isn't told.
+    bool copy(i64 pos, u64 len, u8* to) { return records.copy(static_cast<u64>(pos), len, to); }
+
+    // How often blocks or records were read from the file.
+    u64 reads() const { return records.reads(); }
+
     // How many records lie directly behind that one in memory.
     u64 behind(i64 pos) const { return records.behind(static_cast<u64>(pos)); }
 

@@ -156,6 +156,7 @@ bool rec_store::load(u64 b) {
         fail();
         return false;
     }
+    ++fetched;
     u8* frame = frame_pool::take();
     const i64 got = file.read(head_len + b * block_len, frame, block_len);
     if (got < 0) {
@@ -166,7 +167,7 @@ bool rec_store::load(u64 b) {
         return false;
     }
     memset(frame + got, 0, block_len - static_cast<u64>(got));
-    if (blocks[b].known) frame_pool::has_read_again();
+    if (blocks[b].operation) frame_pool::has_read_again(blocks[b].operation);
     hold(b, frame);
     run = b - run_end <= most_skipped ? run + 1 : 0;
     run_end = b + 1;
@@ -182,8 +183,9 @@ bool rec_store::load(u64 b) {
 
 void rec_store::hold(u64 b, u8* frame) {
     resident.push_back(static_cast<u32>(b));
+    blocks[b] = block();
     blocks[b].frame = frame;
-    ++reads;
+    ++walked;
     ++taken;
 }
 
@@ -219,7 +221,7 @@ void rec_store::release(u64 r) {
     block& b = blocks[resident[r]];
     frame_pool::give(b.frame);
     b = block();
-    b.known = true;
+    b.operation = frame_pool::given_back();
     resident[r] = resident[--resident.size];
 }
 
@@ -242,7 +244,7 @@ bool rec_store::sweep(u64 most) {
 
 void rec_store::leave_behind() {
     const u64 enough = left_by_walks;
-    if (reads > 2 * blocks.size || resident.size <= enough) return;
+    if (walked > 2 * blocks.size || resident.size <= enough) return;
     release_some(resident.size - enough, 2 * enough);
 }
 
@@ -273,8 +275,22 @@ void rec_store::trim() {
 
 void rec_store::copy(u64 pos, u8* to) {
     const bool in_file = is_open() && holds(pos) && !blocks[block_of(pos)].frame;
+    fetched += in_file;
     if (!in_file || file.read(head_len + pos, to, record_len) != static_cast<i64>(record_len))
         memcpy(to, view(pos), record_len);
+}
+
+bool rec_store::copy(u64 pos, u64 len, u8* to) const {
+    const i64 got = is_open() && !broken ? file.read(head_len + pos, to, len) : -1;
+    if (got < 0) return false;
+    memset(to + got, 0, len - static_cast<u64>(got));
+    for (u64 b = block_of(pos); b * block_len < pos + len; ++b) {
+        if (!blocks[b].changed) continue;
+        const u64 start = b * block_len;
+        const u64 from = std::max(pos, start), end = std::min(pos + len, start + block_len);
+        memcpy(to + (from - pos), blocks[b].frame + (from - start), end - from);
+    }
+    return true;
 }
 
 // ---- Changing

@@ -60,6 +60,8 @@ public:
     }
     // The same as a copy. Reads no more than the record, for who needs few of them.
     void copy(u64 pos, u8* to);
+    bool copy(u64 pos, u64 len, u8* to) const;
+    u64 reads() const { return fetched; }  // of the file, so far
     bool holds(u64 pos) const { return pos < now.end && is_start(pos - block_of(pos) * block_len); }
 
     // How many more records view(pos) can be followed by.
@@ -116,7 +118,7 @@ public:
 
     // The same for a walk over all records, which needs few frames at a time: gives those back that
     // it has left. A walk that comes back to them, having read the file twice, may keep them.
-    void begin_walk() { reads = 0; }
+    void begin_walk() { walked = 0; }
     void leave_behind();
 
     // As many frames as were taken since the last time, those that were not used lately.
@@ -124,7 +126,7 @@ public:
 
     // The file is read from one end to the other for the first time. What it leaves behind comes
     // back as fast as fresh memory would.
-    bool is_passed() const { return run > long_run && reads < blocks.size + blocks.size / 4; }
+    bool is_passed() const { return run > long_run && walked < blocks.size + blocks.size / 4; }
 
     // Before an operation ends: the disk has room for what the file will grow by, so a flush needs
     // none.
@@ -147,10 +149,10 @@ private:
     };
     struct block {
         u8* frame = nullptr;
-        u64 operation : 61 = 0;  // that the bits behind the records belong to
-        u64 used : 1 = 0;        // lately
-        u64 changed : 1 = 0;     // since the file got it
-        u64 known : 1 = 0;       // it had a frame before, and was given back
+        // That the bits behind the records belong to. Without a frame: when it was given back.
+        u64 operation : 62 = 0;
+        u64 used : 1 = 0;     // lately
+        u64 changed : 1 = 0;  // since the file got it
     };
 
     static const u8 outside[max_rec_len];
@@ -221,7 +223,8 @@ private:
     adt::vector<u32> changed;   // blocks that the file lacks
     u64 share = 1;
     u64 hand = 0;             // of the clock that goes round in resident
-    u64 reads = 0;            // frames that a walk has loaded
+    u64 fetched = 0;          // how often the file was read
+    u64 walked = 0;           // frames that a walk has loaded
     u64 taken = 0;            // frames since the last give_back()
     u64 run = 0;              // how many were loaded one behind the other
     u64 run_end = 0;          // the block behind them

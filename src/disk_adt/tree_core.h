@@ -12,6 +12,7 @@
 #include "disk_adt/node_layout.h"
 #include "disk_adt/node_store.h"
 #include "disk_adt/row_set.h"
+#include "disk_adt/row_values.h"
 
 namespace vor::disk_adt {
 
@@ -61,6 +62,9 @@ public:
     // into room; who comes back gets the block into memory.
     const u8* look(i64 pos, u8* room) const;
 
+    // Of a row tree, for the same.
+    row_values& values() const { return values_; }
+
 protected:
     // What follows changes the tree within an open operation.
 
@@ -97,6 +101,7 @@ private:
     node_layout layout_;
     u16 cache_depth;
     mutable adt::vector<u64> looked_at;  // a bit for each block
+    mutable row_values values_;
 };
 
 // The row id in a node.

@@ -60,8 +60,11 @@ const u8* row_lookup::search(u64 row_id, bool alone) {
         rows.store().ease();
         started = false;
     }
+    const u64 reads_before = rows.store().reads();
+    if (alone && rows.values().find(rows, homes, row_id, room)) return last = room;
     const i64 pos = home_of(rows, row_id);
     const u8* node = alone && is_large ? rows.look(pos, room) : rows.store().view(pos);
+    if (alone) rows.values().has_read(rows.store().reads() - reads_before);
     const u8* entry = node + rows.layout().entry_at();
     if (get_field<u64>(entry, 0) != row_id) {
         ++strangers;

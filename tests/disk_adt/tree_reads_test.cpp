@@ -24,10 +24,11 @@ void expect_rows(const tree_t& tree, const std::vector<u64>& ids) {
         EXPECT_EQ(row.value, there ? static_cast<i32>(10 * id) : 0);
     }
     const other_size large("bytes of a file whose rows are read alone", 0);
-    for (u64 step : {1, 2, 12}) {
+    for (u64 step : {1, 2, 12, 7}) {
         row_lookup lookup(tree);
+        if (step == 7) tree.values().has_read(1);  // from now on they are in memory
         for (u64 id = 0; id <= 45; id += step) {
-            const u8* entry = lookup.find(id, step == 12);
+            const u8* entry = lookup.find(id, step > 2);
             ASSERT_EQ(entry != nullptr, std::binary_search(ids.begin(), ids.end(), id)) << id;
             if (entry) {
                 EXPECT_EQ(stored_entry<i32>(entry).value, static_cast<i32>(10 * id));

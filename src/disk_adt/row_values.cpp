@@ -1,0 +1,88 @@
+#include "disk_adt/row_values.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+#include <new>
+
+#include "disk_adt/tree_core.h"
+#include "util/process.h"
+#include "util/threshold.h"
+
+namespace vor::disk_adt {
+
+namespace {
+
+util::threshold worth_all{"one block in so many is read for single rows", 4, 1 << 20};
+
+util::threshold read_at_once{"bytes of rows read at once", 256 << 10, 100};
+
+// Bytes that all columns together hold, and may hold.
+std::atomic<u64> held = 0;
+u64 most_held() {
+    return util::usable_memory() / 16;
+}
+
+u64 value_len(const tree_core& rows) {
+    return rows.layout().entry_size - sizeof(u64);
+}
+
+}  // namespace
+
+bool row_values::find(const tree_core& rows, u64 homes, u64 row_id, u8* room) {
+    const u64 now = rows.store().version();
+    if (!now) return false;
+    if (version && version != now) let_go();
+    const u64 blocks = homes * rows.layout().rec_len() / frame_pool::frame_len;
+    if (!version && (read * worth_all <= blocks || !load(rows, homes))) return false;
+    if (row_id > is_home.size() || !is_home[row_id - 1]) return false;
+    const u64 len = value_len(rows);
+    set_field(room, 0, row_id);
+    memcpy(room + sizeof row_id, values.data() + (row_id - 1) * len, len);
+    return true;
+}
+
+bool row_values::load(const tree_core& rows, u64 homes) {
+    read = 0;
+    if (held + homes * value_len(rows) > most_held()) return false;
+    try {
+        values.resize(homes * value_len(rows));
+        held += values.size();
+        is_home.resize(homes);
+        if (fill(rows, homes)) {
+            version = rows.store().version();
+            return true;
+        }
+    } catch (const std::bad_alloc&) {
+        // The rows can be read one by one.
+    }
+    let_go();
+    return false;
+}
+
+bool row_values::fill(const tree_core& rows, u64 homes) {
+    const node_layout& layout = rows.layout();
+    const u64 len = value_len(rows);
+    const u64 at_once = std::min(homes, read_at_once / layout.rec_len() + 1);
+    std::vector<u8> nodes(at_once * layout.rec_len());
+    for (u64 first = 0; first < homes; first += at_once) {
+        const u64 n = std::min(at_once, homes - first);
+        const i64 pos = home_of(rows, first + 1);
+        if (!rows.store().copy(pos, n * layout.rec_len(), nodes.data())) return false;
+        const u8* entry = nodes.data() + layout.entry_at();
+        for (u64 i = first; i < first + n; ++i, entry += layout.rec_len()) {
+            is_home[i] = get_field<u64>(entry, 0) == i + 1;
+            if (is_home[i]) memcpy(values.data() + i * len, entry + sizeof(u64), len);
+        }
+    }
+    return true;
+}
+
+void row_values::let_go() {
+    held -= values.size();
+    values = std::vector<u8>();
+    is_home = std::vector<bool>();
+    version = 0;
+}
+
+}  // namespace vor::disk_adt
