@@ -1,10 +1,10 @@
 #include "disk_adt/row_values.h"
 
-#include <algorithm>
 #include <atomic>
 #include <cstring>
 #include <new>
 
+#include "disk_adt/home_walk.h"
 #include "disk_adt/tree_core.h"
 #include "util/process.h"
 #include "util/threshold.h"
@@ -14,8 +14,6 @@ namespace vor::disk_adt {
 namespace {
 
 util::threshold worth_all{"one block in so many is read for single rows", 4, 1 << 20};
-
-util::threshold read_at_once{"bytes of rows read at once", 256 << 10, 100};
 
 // Bytes that all columns together hold, and may hold.
 std::atomic<u64> held = 0;
@@ -61,21 +59,13 @@ bool row_values::load(const tree_core& rows, u64 homes) {
 }
 
 bool row_values::fill(const tree_core& rows, u64 homes) {
-    const node_layout& layout = rows.layout();
     const u64 len = value_len(rows);
-    const u64 at_once = std::min(homes, read_at_once / layout.rec_len() + 1);
-    std::vector<u8> nodes(at_once * layout.rec_len());
-    for (u64 first = 0; first < homes; first += at_once) {
-        const u64 n = std::min(at_once, homes - first);
-        const i64 pos = home_of(rows, first + 1);
-        if (!rows.store().copy(pos, n * layout.rec_len(), nodes.data())) return false;
-        const u8* entry = nodes.data() + layout.entry_at();
-        for (u64 i = first; i < first + n; ++i, entry += layout.rec_len()) {
-            is_home[i] = get_field<u64>(entry, 0) == i + 1;
-            if (is_home[i]) memcpy(values.data() + i * len, entry + sizeof(u64), len);
-        }
+    home_walk at(rows, 1, homes);
+    for (u64 i = 0; at.next(); ++i) {
+        is_home[i] = get_field<u64>(at.entry(), 0) == at.id();
+        if (is_home[i]) memcpy(values.data() + i * len, at.entry() + sizeof(u64), len);
     }
-    return true;
+    return at.is_whole();
 }
 
 void row_values::let_go() {

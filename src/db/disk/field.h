@@ -21,6 +21,7 @@
 #include "db/disk/tab_fd.h"
 #include "db/disk/uidx_h.h"
 #include "db/val.h"
+#include "disk_adt/home_walk.h"
 #include "disk_adt/tree_reads.h"
 #include "util/settings.h"
 #include "util/threshold.h"
@@ -420,21 +421,34 @@ bool field<T>::find_stretch(const bounds<val>& within, bool learn, row_stretch& 
 // Ends at the first value that lies below the one before it; the next time begins there.
 template <class T>
 bool field<T>::learn_order() {
+    entry before, e;
+    bool has_before = false;
+    const auto ascends = [&] {
+        if (has_before && adt::order<T>::cmp(e.value, before.value) < 0) return false;
+        ascends_to = e.row_id;
+        before = e;
+        return has_before = true;
+    };
+    // As long as each row is at home, the file is faster to read than the tree.
+    const u64 first = std::max<u64>(ascends_to, 1), homes = disk_adt::homes(rows);
+    disk_adt::home_walk home(rows, first, std::max(first - 1, std::min(homes, last_id)));
+    while (home.next()) {
+        disk_adt::get_entry(home.entry(), e);
+        if (e.row_id != home.id()) break;
+        if (!ascends()) return false;
+    }
+
     using order = disk_adt::tree_cursor::order;
     const disk_adt::whole_walk once(store());
     const u64 damage_before = disk_adt::node_store::damage_met();
-    entry before, e;
     disk_adt::tree_cursor known(rows, order::descending), at(rows);
     known.seek([&](const u8* row) { return disk_adt::get_field<u64>(row, 0) <= ascends_to; });
-    bool has_before = known.entry();
+    has_before = known.entry();
     if (has_before) disk_adt::get_entry(known.entry(), before);
     at.seek([&](const u8* row) { return disk_adt::get_field<u64>(row, 0) > ascends_to; });
     for (; at.entry(); at.next()) {
         disk_adt::get_entry(at.entry(), e);
-        if (has_before && adt::order<T>::cmp(e.value, before.value) < 0) return false;
-        ascends_to = e.row_id;
-        before = e;
-        has_before = true;
+        if (!ascends()) return false;
     }
     if (disk_adt::node_store::damage_met() != damage_before) return false;
     ascends_to = last_id;

@@ -21,6 +21,7 @@ void order_walk::find(id_list& out) {
             if (look_at(most, out)) return;
         return void(conditions.find(out));
     }
+    conditions.find_stretch(false, rows);
     if (race(out)) return;
     // All is read now, unless a column that counts up tells where the rows begin.
     const bool learns = race_rounds(table) && !rows.is_part();
@@ -28,15 +29,16 @@ void order_walk::find(id_list& out) {
 }
 
 bool order_walk::race(id_list& out) {
+    const auto walk = [&](u64 most) {
+        if (most <= first.count || !conditions.looks_at_rows() || !look_at(most, out)) return false;
+        if (const value_range* order = conditions.alone()) order->put_in_order(out);
+        return true;
+    };
+    const bool is_near = rows.is_part();  // where they begin, some of them are likely to be
     for (race_rounds few(table); few; few.next()) {
+        if (is_near && walk(few.rows)) return true;
         if (conditions.find(out, few.rows)) return true;
-        const u64 most = few.rows / 4;  // rows take longer than ids
-        if (most <= first.count || !conditions.looks_at_rows()) continue;
-        if (look_at(most, out)) {
-            if (const value_range* order = conditions.alone()) order->put_in_order(out);
-            return true;
-        }
-        if (!rows.is_part() && conditions.find_stretch(false, rows)) return race(out);
+        if (!is_near && walk(few.rows / 4)) return true;  // rows take longer than ids
     }
     return false;
 }
