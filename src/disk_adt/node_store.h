@@ -135,6 +135,7 @@ public:
     // A record can't be what its tree made of it: the file was damaged from outside. Says so, once,
     // and fails.
     void report_damage();
+    bool is_known_damaged() const { return is_damaged; }
 
     // How often this thread has met damage in any store, or a block that it could not read. Whoever
     // reads compares it before and after: what lies behind is missing from the answer.

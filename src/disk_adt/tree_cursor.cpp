@@ -30,21 +30,14 @@ void tree_cursor::seek_rank(u64 i) {
 }
 
 void tree_cursor::next() {
-    i64 parent = pos();
-    i64 below = get_field<i64>(top().node, far);
-    --depth;
-    while (below != no_node) {
-        const u8* node = tree.follow(parent, below);
-        if (!node) break;
-        push(below, node);
-        parent = below;
-        below = get_field<i64>(node, near);
-    }
-    // A long walk lets the store give memory back, and looks up anew what it still needs.
-    if (pace.is_due() && (++looks % 16 == 0 || frame_pool::is_full())) {
-        tree.store().ease();
-        for (u32 i = 0; i < depth; ++i) stack[i].node = view(stack[i].pos);
-    }
+    leap([](const u8*) { return true; });
+}
+
+// A long walk lets the store give memory back, and looks up anew what it still needs.
+void tree_cursor::look_at_memory() {
+    if (++looks % 16 && !frame_pool::is_full()) return;
+    tree.store().ease();
+    for (u32 i = 0; i < depth; ++i) stack[i].node = view(stack[i].pos);
 }
 
 }  // namespace vor::disk_adt

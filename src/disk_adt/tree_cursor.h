@@ -27,14 +27,17 @@ public:
     template <class predicate>
     void seek(predicate reached) {
         depth = 0;
-        for (i64 parent = no_node, pos = tree.root(); pos != no_node;) {
-            const u8* node = tree.follow(parent, pos);
-            if (!node) return;
-            const bool ahead = reached(node + entry_at);
-            if (ahead) push(pos, node);
-            parent = pos;
-            pos = get_field<i64>(node, ahead ? near : far);
-        }
+        descend(no_node, tree.root(), reached);
+    }
+
+    // The same among the entries ahead of the one where the walk stands. Passes over n of them in
+    // some log(n) steps.
+    template <class predicate>
+    void leap(predicate reached) {
+        pending last = top();
+        for (--depth; depth && !reached(entry()); --depth) last = top();
+        descend(last.pos, get_field<i64>(last.node, far), reached);
+        if (pace.is_due()) look_at_memory();
     }
 
     void seek_first() {
@@ -58,6 +61,20 @@ private:
         i64 pos;
         const u8* node;
     };
+
+    // Goes on with the nodes from pos down, which the walk has all ahead.
+    template <class predicate>
+    void descend(i64 parent, i64 pos, predicate reached) {
+        while (pos != no_node) {
+            const u8* node = tree.follow(parent, pos);
+            if (!node) return;
+            const bool ahead = reached(node + entry_at);
+            if (ahead) push(pos, node);
+            parent = pos;
+            pos = get_field<i64>(node, ahead ? near : far);
+        }
+    }
+    void look_at_memory();
 
     const u8* view(i64 pos) const { return tree.store().view(pos); }
     const pending& top() const { return stack[depth - 1]; }

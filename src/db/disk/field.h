@@ -110,6 +110,10 @@ public:
     // k rows of an empty column.
     bool select(op_type op, const val& a, const val& b, id_list& out) const;
 
+    // The first row of each value, found by leaps from value to value. False without rows, and when
+    // the index is known to be damaged.
+    bool select_one_each(id_list& out) const;
+
     // Of the rows whose values lie within bounds so many as are wanted, in value order: index::few.
     bool select_few(const bounds<val>& within, portion wanted, id_list& out) const;
 
@@ -391,11 +395,31 @@ u64 field<T>::select_by_id_continous(const row_order& wanted, sink put) const {
 
 template <class T>
 bool field<T>::select(op_type op, const val& a, const val& b, id_list& out) const {
-    const bool found = selection::of_code(op).of == selection::by_position
-                           ? select_at(op, static_cast<u64>(a), static_cast<u64>(b), out)
-                           : idx->select(op, T(a), T(b), static_cast<u64>(a), out);
+    const u64 n = static_cast<u64>(a);
+    const selection& s = selection::of_code(op);
+    const bool found = s.of == selection::by_position  ? select_at(op, n, static_cast<u64>(b), out)
+                       : s.most == selection::one_each ? select_one_each(out)
+                                                       : idx->select(op, T(a), T(b), n, out);
     store().ease();  // a condition can ask for thousands of values one by one
     return found;
+}
+
+template <class T>
+bool field<T>::select_one_each(id_list& out) const {
+    if (idx->is_unique()) return select_all(out);
+    if (idx->store()->is_known_damaged()) return false;  // whoever can do without it goes on
+    entry e;
+    const auto is_another = [&](const u8* next) {
+        if constexpr (std::floating_point<T>)
+            if (e.value != e.value) return true;  // NaN equals nothing
+        return adt::key_less(e.value, disk_adt::stored_entry<T>(next).value);
+    };
+    disk_adt::tree_cursor at(*idx->tree());
+    for (at.seek_first(); at.entry(); at.leap(is_another)) {
+        disk_adt::get_entry(at.entry(), e);
+        out.push_back(e.row_id);
+    }
+    return out.size;
 }
 
 template <class T>

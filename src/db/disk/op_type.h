@@ -29,13 +29,14 @@ enum class op_type : i32 {
     range = 17,    // the rows at positions a to b, both included
     first_k = 18,  // the first a rows, or all there are, from the row with the id b on
     last_k = 19,
+    one_each = 20,  // the first row of each value
 };
 
 // The same, code by code: what lies within two bounds, and of that at most so many.
 struct selection {
     enum place : u8 { by_value, by_position };
     enum bound : u8 { open, at_a, after_a, before_a, at_b, before_b };
-    enum amount : u8 { every, one, a_many };
+    enum amount : u8 { every, one, a_many, one_each };
 
     place of;
     bound from = open;
@@ -43,11 +44,11 @@ struct selection {
     amount most = every;
     bool from_end = false;
 
-    static const selection table[20];
+    static const selection table[21];
     static const selection& of_code(op_type op) { return table[static_cast<i32>(op)]; }
 };
 
-inline constexpr selection selection::table[20] = {
+inline constexpr selection selection::table[21] = {
     {by_position},                            // all
     {by_value, open, open, a_many, true},     // max_k
     {by_value, open, open, a_many},           // min_k
@@ -68,6 +69,7 @@ inline constexpr selection selection::table[20] = {
     {by_position, at_a, at_b},                // range
     {by_position, open, open, a_many},        // first_k
     {by_position, open, open, a_many, true},  // last_k
+    {by_value, open, open, one_each},         // one_each
 };
 
 // The ids from first to last.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "db/sql/distinct_rows.h"
 #include "db/sql/evaluators.h"
 #include "db/sql/expr.h"
 #include "db/sql/file_clause.h"
@@ -28,8 +29,9 @@ const node* stored_column(const node& expr, const row_source& rows) {
     return name && !(fot_name(*name) == disk::row_id_name) ? name : nullptr;
 }
 
-// The names of the columns, when all expressions are nothing but that.
+// The names of the table's columns, when the result has nothing but these.
 bool are_columns(const node& exprs, const row_source& rows, disk::name_list& names) {
+    if (exprs.first()->type == r_all_expr) return rows.table->fields_name(names);
     for (const node& part : children(exprs)) {
         if (part.type != r_expr) continue;
         const node* name = stored_column(part, rows);
@@ -116,9 +118,8 @@ bool select_exprs(const node& exprs, const row_source& rows, const top_rows& top
     return true;
 }
 
-// Whether the result has the table's own columns under their own names: these.
+// The same, provided that they have their own names there.
 bool shows_columns(const node& exprs, const row_source& rows, disk::name_list& names) {
-    if (exprs.first()->type == r_all_expr) return rows.table->fields_name(names);
     for (const node& part : children(exprs))
         if (part.type == r_expr && child(part, r_field_name)) return false;
     return are_columns(exprs, rows, names);
@@ -223,6 +224,22 @@ bool select_rows(disk::db& database, const node& select_one, const tab* table, d
            select_exprs(exprs, rows, top, out);
 }
 
+// The same with the filter "all_each on distinct" behind it. False when it has to be done.
+bool select_distinct(const node& select_one, const tab* table, dataset& out,
+                     const row_scope* outer) {
+    if (!table || !drops_repeated(select_one)) return false;
+    id_list ids;
+    const row_source rows{.table = table, .ids = &ids, .scope = outer};
+    const node& exprs = *child(select_one, r_exprs);
+    disk::name_list columns;
+    dataset found;
+    if (!are_columns(exprs, rows, columns) || !find_distinct(*table, columns, ids) ||
+        !select_exprs(exprs, rows, top_rows(select_one, table), found))
+        return false;
+    out = std::move(found);
+    return true;
+}
+
 // The table's column that the result shows under a name. False when there is none, or when not all
 // of the result are columns.
 bool column_behind(const node& exprs, const row_source& rows, const node& name, xstring& out) {
@@ -247,10 +264,12 @@ bool eval_first_part(disk::db& database, const node& select_one, dataset& out,
     const node* from = child(select_one, r_table_name);
     const tab* table = from ? table_of(database, select_one) : nullptr;
     if (from && !table) return false;
-    if (!select_rows(database, select_one, table, out, outer, behind)) return false;
-    for (const node& part : children(select_one))
-        if (part.type == r_dataset_post && !eval_dataset_post(database, part, select_one, out))
-            return false;
+    bool is_filtered = select_distinct(select_one, table, out, outer);
+    if (!is_filtered && !select_rows(database, select_one, table, out, outer, behind)) return false;
+    for (const node& part : children(select_one)) {
+        if (part.type != r_dataset_post || std::exchange(is_filtered, false)) continue;
+        if (!eval_dataset_post(database, part, select_one, out)) return false;
+    }
     return true;
 }
 

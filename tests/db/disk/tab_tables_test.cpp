@@ -123,6 +123,7 @@ TEST(tab_tables, select_what_a_condition_says) {
         {op_type::range, n(0), n(2), {}},
         {op_type::first_k, n(2), {}, {1, 2}},
         {op_type::last_k, n(9), {}, {1, 2, 3, 4}},
+        {op_type::one_each, {}, {}, {2, 3, 1}},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << "code " << static_cast<int>(c.op));
