@@ -6,6 +6,7 @@
 #include <chrono>
 #include <mutex>
 #include <new>
+#include <utility>
 #include <vector>
 
 #include "util/process.h"
@@ -81,34 +82,36 @@ void frame_pool::touch_next() {
     owed = took > static_cast<i64>(frames * dear_frame) ? took : 0;
 }
 
-u8* frame_pool::take() {
+void frame_pool::take(u8** frames, u64 count) {
     const std::lock_guard hold(lock);
     if (!reserve_area()) throw std::bad_alloc();
     if (!limit.load(std::memory_order_relaxed)) limit = usual_limit();
-    u8* frame;
-    if (idle.size()) {
-        frame = idle.back();
-        idle.pop_back();
-    } else {
-        if (!area_left) throw std::bad_alloc();
-        // Giving it back asks for no memory.
-        if (idle.capacity() <= in_use) idle.reserve(2 * in_use + 1);
-        if (reinterpret_cast<u64>(area) % huge_page == 0) touch_next();
-        frame = area;
-        area += frame_len;
-        area_left -= frame_len;
+    if (idle.size() + area_left / frame_len < count) throw std::bad_alloc();
+    // Giving them back asks for no memory.
+    if (idle.capacity() < in_use + count) idle.reserve(2 * (in_use + count));
+    in_use += count;
+    for (u64 i = 0; i < count; ++i) {
+        frames[i] = idle.size() ? idle.back() : next_of_area();
+        if (idle.size()) idle.pop_back();
+        ASAN_UNPOISON_MEMORY_REGION(frames[i], frame_len);
     }
-    ++in_use;
-    ASAN_UNPOISON_MEMORY_REGION(frame, frame_len);
-    return frame;
 }
 
-void frame_pool::give(u8* frame) {
+u8* frame_pool::next_of_area() {
+    if (reinterpret_cast<u64>(area) % huge_page == 0) touch_next();
+    area_left -= frame_len;
+    return std::exchange(area, area + frame_len);
+}
+
+void frame_pool::give(u8* const* frames, u64 count) {
+    if (!count) return;
     const std::lock_guard hold(lock);
-    idle.push_back(frame);
-    --in_use;
-    ++given;
-    ASAN_POISON_MEMORY_REGION(frame, frame_len);
+    for (u64 i = 0; i < count; ++i) {
+        idle.push_back(frames[i]);
+        ASAN_POISON_MEMORY_REGION(frames[i], frame_len);
+    }
+    in_use -= count;
+    given += count;
 }
 
 void frame_pool::set_limit(u64 frames) {

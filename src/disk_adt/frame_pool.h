@@ -1,4 +1,4 @@
-// The memory of all record stores: frames of 8 KiB, taken from one pool for the whole process.
+// The memory of all record stores: frames of 4 KiB, taken from one pool for the whole process.
 //
 // Stores keep what they have read as long as all together stay below one limit. Above it, whoever
 // works makes room (journal::make_room): what was used least goes, whosever it is.
@@ -14,14 +14,22 @@ namespace vor::disk_adt {
 
 class frame_pool {
 public:
-    static inline util::threshold frame_len{"bytes of a frame", 8192, 2048};
+    static inline util::threshold frame_len{"bytes of a frame", 4096, 2048};
 
     // Takes the room for all frames now, before others take it. False: there isn't enough.
     [[nodiscard]] static bool reserve();
 
     // A frame with any content. Out of memory is the standard exception.
-    static u8* take();
-    static void give(u8* frame);
+    static u8* take() {
+        u8* frame;
+        take(&frame, 1);
+        return frame;
+    }
+    static void give(u8* frame) { give(&frame, 1); }
+
+    // Many at once: threads would wait for each other over every one.
+    static void take(u8** frames, u64 count);
+    static void give(u8* const* frames, u64 count);
 
     static bool is_full() { return in_use.load(std::memory_order_relaxed) > most(); }
 
@@ -47,6 +55,10 @@ public:
         return in_use.load(std::memory_order_relaxed) <= most() - most() / 64;
     }
 
+    static bool has(u64 frames) {
+        return in_use.load(std::memory_order_relaxed) + frames <= most();
+    }
+
     // Steps of a long walk between two looks at the memory. Each may take a frame, and the pool has
     // only some hundred left when it counts as full.
     static inline util::threshold between_looks{"steps between two looks at the memory", 64, 2};
@@ -60,9 +72,10 @@ private:
     static constexpr u64 ready = 32;        // frames that are kept for the next steps
     static constexpr i64 read_time = 2000;  // nanoseconds, of a block that the system has in memory
 
-    static constexpr u64 a_few = 256;  // that a touch brings, at the usual length
+    static constexpr u64 a_few = 512;  // that a touch brings, at the usual length
 
     static void touch_next();
+    static u8* next_of_area();
 
     static std::atomic<u64> in_use;
     static std::atomic<u64> limit;

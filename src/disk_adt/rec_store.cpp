@@ -22,8 +22,8 @@ util::threshold most_kept{"undo entries kept in memory", 1ul << 20, 64};
 util::threshold most_gathered{"undo entries gathered", 16ul << 20, 200};
 
 util::threshold most_skipped{"blocks in a run", 4, 1};  // the top of the tree is in memory
-util::threshold read_at_once{"blocks read at once", 32, 2};
-util::threshold written_at_once{"blocks written at once", 64, 2};
+util::threshold read_at_once{"blocks read at once", 64, 2};
+util::threshold written_at_once{"blocks written at once", 128, 2};
 util::threshold least_ahead{"bytes reserved ahead", 4096, 1};
 util::threshold left_by_walks{"blocks that a walk keeps", 64, 3};
 
@@ -121,7 +121,7 @@ bool rec_store::open(bool create) {
 void rec_store::close() {
     const bool has_spare = reserved > head_len + now.end;
     if (is_open() && !changed.size && has_spare) (void)file.resize(file.length());
-    while (resident.size) release(resident.size - 1);
+    release_all();
     blocks = adt::vector<block>();
     changed.resize(0);
     settle();
@@ -199,30 +199,36 @@ void rec_store::load_behind() {
 }
 
 // Those of the blocks [first, end) that have no frame, in one call: it takes longer than copying a
-// block does. Fewer when memory is short. What can't be read whole is left to load().
+// block does. None when memory is short. What can't be read whole is left to load().
 void rec_store::load_missing(u64 first, u64 end) {
-    if (first == end || frame_pool::is_full()) return;
-    iovec parts[32];
-    u8* const nobody = frame_pool::take();  // gets what is here already
-    u64 n = 0;
-    for (; first + n < end && !frame_pool::is_full(); ++n)
-        parts[n] = {blocks[first + n].frame ? nobody : frame_pool::take(), block_len};
-    const i64 got = file.read(head_len + first * block_len, parts, n);
+    iovec parts[64];
+    u8* frames[65];
+    u64 missing = 0;
+    for (u64 b = first; b < end; ++b) missing += !blocks[b].frame;
+    if (!missing || !frame_pool::has(missing)) return;
+    frame_pool::take(frames, missing + 1);
+    u8* const nobody = frames[missing];  // gets what is here already
+    for (u64 b = first, next = 0; b < end; ++b)
+        parts[b - first] = {blocks[b].frame ? nobody : frames[next++], block_len};
+    const i64 got = file.read(head_len + first * block_len, parts, end - first);
     const u64 whole = got < 0 ? 0 : static_cast<u64>(got) / block_len;
-    for (u64 i = 0; i < n; ++i) {
+    u64 left = 0;
+    for (u64 i = 0; i < end - first; ++i) {
         u8* const frame = static_cast<u8*>(parts[i].iov_base);
         if (frame == nobody) continue;
-        i < whole ? hold(first + i, frame) : frame_pool::give(frame);
+        i < whole ? hold(first + i, frame) : void(frames[left++] = frame);
     }
-    frame_pool::give(nobody);
+    frames[left++] = nobody;
+    frame_pool::give(frames, left);
 }
 
-void rec_store::release(u64 r) {
+u8* rec_store::release(u64 r) {
     block& b = blocks[resident[r]];
-    frame_pool::give(b.frame);
+    u8* const frame = b.frame;
     b = block();
     b.operation = frame_pool::given_back();
     resident[r] = resident[--resident.size];
+    return frame;
 }
 
 bool rec_store::sweep(u64 most) {
@@ -232,7 +238,7 @@ bool rec_store::sweep(u64 most) {
         block& b = blocks[resident[hand]];
         if (!b.used && b.changed && writable) writable = write_frames();
         if (!b.used && !b.changed) {
-            release(hand);
+            frame_pool::give(release(hand));
         } else {
             b.used = false;
             ++hand;
@@ -252,20 +258,28 @@ void rec_store::give_back() {
     release_some(std::exchange(taken, 0), 2 * resident.size);
 }
 
+void rec_store::release_all() {
+    while (resident.size) frame_pool::give(release(resident.size - 1));
+}
+
 // The hand of the clock goes on by so many steps at most.
 void rec_store::release_some(u64 most, u64 steps) {
-    for (; most && steps; --steps) {
+    u8* gone[64];
+    u64 n = 0;
+    for (; n < most && steps && resident.size; --steps) {
         if (hand >= resident.size) hand = 0;
-        if (!resident.size) return;
         block& b = blocks[resident[hand]];
-        if (!b.used && !b.changed) {
-            release(hand);
-            --most;
-        } else {
+        if (b.used || b.changed) {
             b.used = false;
             ++hand;
+            continue;
         }
+        gone[n++] = release(hand);
+        if (n < std::size(gone)) continue;
+        frame_pool::give(gone, n);
+        most -= std::exchange(n, 0);
     }
+    frame_pool::give(gone, n);
 }
 
 void rec_store::trim() {
@@ -384,7 +398,7 @@ void rec_store::give_up() {
     if (!broken) util::refuse("%.*s: can't be used until the database is opened anew.\n", name);
     broken = true;
     changed.resize(0);
-    while (resident.size) release(resident.size - 1);
+    release_all();
 }
 
 // What had reached the file is put back in memory and reaches the file again later. Until then the
@@ -509,7 +523,7 @@ bool rec_store::write_frames() {
     if (!log.sync()) return units.distrust(name);
     is_synced = false;
     std::sort(changed.begin(), changed.end());
-    iovec parts[64];
+    iovec parts[128];
     u64 count = 0, from = 0, to = 0;  // what the parts cover
     const auto write = [&] {
         if (!count) return true;

@@ -179,7 +179,8 @@ private:
     void load_behind();
     void load_missing(u64 first, u64 end);
     void hold(u64 b, u8* frame);
-    void release(u64 r);
+    u8* release(u64 r);  // its frame
+    void release_all();
     void release_some(u64 most, u64 steps);
     void mark_changed(u64 b, u64 in_block);
     bool first_touch(block& b, u64 in_block);
