@@ -59,7 +59,8 @@ struct store_v {
 // The record as numbers, for code that serves every value type.
 struct node_layout {
     u32 entry_size;
-    bool sized;  // row tree: the record has a subtree size
+    bool sized;                                 // row tree: the record has a subtree size
+    u32 value_size = entry_size - sizeof(u64);  // without padding
 
     constexpr u32 entry_at() const { return sized ? 32 : 24; }
     constexpr u32 balance_at() const { return entry_at() + entry_size; }
@@ -74,7 +75,7 @@ constexpr node_layout layout_of(bool sized) {
     static_assert(sizeof(store_v<fv_wts<E>>) == node_layout{sizeof(E), true}.rec_len());
     static_assert(sizeof(store_v<fv_wos<E>>) == node_layout{sizeof(E), false}.rec_len());
     static_assert(node_layout{sizeof(E), true}.rec_len() <= longest_node);
-    return {sizeof(E), sized};
+    return {sizeof(E), sized, sizeof(E::value)};
 }
 
 // Copies an entry {row_id, value} to or from its place in a record. The padding becomes zeros, so

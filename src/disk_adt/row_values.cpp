@@ -13,16 +13,12 @@ namespace vor::disk_adt {
 
 namespace {
 
-util::threshold worth_all{"one block in so many is read for single rows", 4, 1 << 20};
+util::threshold worth_all{"one block in so many is read for single rows", 6, 1 << 20};
 
 // Bytes that all columns together hold, and may hold.
 std::atomic<u64> held = 0;
 u64 most_held() {
     return util::usable_memory() / 16;
-}
-
-u64 value_len(const tree_core& rows) {
-    return rows.layout().entry_size - sizeof(u64);
 }
 
 }  // namespace
@@ -34,7 +30,7 @@ bool row_values::find(const tree_core& rows, u64 homes, u64 row_id, u8* room) {
     const u64 blocks = homes * rows.layout().rec_len() / frame_pool::frame_len;
     if (!version && (read * worth_all <= blocks || !load(rows, homes))) return false;
     if (row_id > is_home.size() || !is_home[row_id - 1]) return false;
-    const u64 len = value_len(rows);
+    const u64 len = rows.layout().value_size;
     set_field(room, 0, row_id);
     memcpy(room + sizeof row_id, values.data() + (row_id - 1) * len, len);
     return true;
@@ -42,9 +38,9 @@ bool row_values::find(const tree_core& rows, u64 homes, u64 row_id, u8* room) {
 
 bool row_values::load(const tree_core& rows, u64 homes) {
     read = 0;
-    if (held + homes * value_len(rows) > most_held()) return false;
+    if (held + homes * rows.layout().value_size > most_held()) return false;
     try {
-        values.resize(homes * value_len(rows));
+        values.resize(homes * rows.layout().value_size);
         held += values.size();
         is_home.resize(homes);
         if (fill(rows, homes)) {
@@ -59,7 +55,7 @@ bool row_values::load(const tree_core& rows, u64 homes) {
 }
 
 bool row_values::fill(const tree_core& rows, u64 homes) {
-    const u64 len = value_len(rows);
+    const u64 len = rows.layout().value_size;
     home_walk at(rows, 1, homes);
     for (u64 i = 0; at.next(); ++i) {
         is_home[i] = get_field<u64>(at.entry(), 0) == at.id();
