@@ -27,23 +27,26 @@ util::threshold written_at_once{"blocks written at once", 128, 2};
 util::threshold least_ahead{"bytes reserved ahead", 4096, 1};
 util::threshold left_by_walks{"blocks that a walk keeps", 64, 3};
 
-// Behind its records, each frame has a bit for every record that the operation has touched: one for
-// 32 bytes, since nodes are longer than that, or one for 8 bytes in a free-slot file.
+// What a frame has behind its records: at the end the operation that changed it last and the bytes
+// of the block that the file lacks; before that a bit for every record that the operation has
+// touched, one for 32 bytes, since nodes are longer than that, or one for 8 bytes in a free-slot
+// file.
+struct span {
+    u16 from;
+    u16 to;
+};
+u64 operation_at() {
+    return frame_pool::frame_len - sizeof(u64);
+}
+u64 span_at() {
+    return operation_at() - sizeof(span);
+}
 u64 bit_width(u64 record_len) {
     return record_len < 32 ? 8 : 32;
 }
 u64 bits_len(u64 record_len) {
     const u64 width_of_8 = 8 * bit_width(record_len);
     return (frame_pool::frame_len + width_of_8 - 1) / width_of_8;
-}
-
-// Behind the bits: the bytes of the block that the file lacks.
-struct span {
-    u16 from;
-    u16 to;
-};
-u64 span_at() {
-    return frame_pool::frame_len - sizeof(span);
 }
 
 // A gap between two spans that is written along with them: another call would take longer.
@@ -167,7 +170,7 @@ bool rec_store::load(u64 b) {
         return false;
     }
     memset(frame + got, 0, block_len - static_cast<u64>(got));
-    if (blocks[b].operation) frame_pool::has_read_again(blocks[b].operation);
+    if (blocks[b].place) frame_pool::has_read_again(blocks[b].place);
     hold(b, frame);
     run = b - run_end <= most_skipped ? run + 1 : 0;
     run_end = b + 1;
@@ -183,8 +186,8 @@ bool rec_store::load(u64 b) {
 
 void rec_store::hold(u64 b, u8* frame) {
     resident.push_back(static_cast<u32>(b));
-    blocks[b] = block();
-    blocks[b].frame = frame;
+    blocks[b] = {.place = reinterpret_cast<u64>(frame), .held = true};
+    set_field(frame, operation_at(), u64{0});
     ++walked;
     ++taken;
 }
@@ -193,9 +196,9 @@ void rec_store::hold(u64 b, u8* frame) {
 void rec_store::load_behind() {
     const u64 most = std::min<u64>({run, read_at_once / 2, blocks.size - run_end});
     u64 n = 0;
-    while (n < most && !blocks[run_end + n].frame) ++n;
+    while (n < most && !blocks[run_end + n].held) ++n;
     load_missing(run_end, run_end + n);
-    for (; n && blocks[run_end].frame; --n, ++run) blocks[run_end++].used = true;
+    for (; n && blocks[run_end].held; --n, ++run) blocks[run_end++].used = true;
 }
 
 // Those of the blocks [first, end) that have no frame, in one call: it takes longer than copying a
@@ -204,12 +207,12 @@ void rec_store::load_missing(u64 first, u64 end) {
     iovec parts[64];
     u8* frames[65];
     u64 missing = 0;
-    for (u64 b = first; b < end; ++b) missing += !blocks[b].frame;
+    for (u64 b = first; b < end; ++b) missing += !blocks[b].held;
     if (!missing || !frame_pool::has(missing)) return;
     frame_pool::take(frames, missing + 1);
     u8* const nobody = frames[missing];  // gets what is here already
     for (u64 b = first, next = 0; b < end; ++b)
-        parts[b - first] = {blocks[b].frame ? nobody : frames[next++], block_len};
+        parts[b - first] = {blocks[b].held ? nobody : frames[next++], block_len};
     const i64 got = file.read(head_len + first * block_len, parts, end - first);
     const u64 whole = got < 0 ? 0 : static_cast<u64>(got) / block_len;
     u64 left = 0;
@@ -224,9 +227,8 @@ void rec_store::load_missing(u64 first, u64 end) {
 
 u8* rec_store::release(u64 r) {
     block& b = blocks[resident[r]];
-    u8* const frame = b.frame;
-    b = block();
-    b.operation = frame_pool::given_back();
+    u8* const frame = b.frame();
+    b = {.place = frame_pool::given_back()};
     resident[r] = resident[--resident.size];
     return frame;
 }
@@ -288,7 +290,7 @@ void rec_store::trim() {
 }
 
 void rec_store::copy(u64 pos, u8* to) {
-    const bool in_file = is_open() && holds(pos) && !blocks[block_of(pos)].frame;
+    const bool in_file = is_open() && holds(pos) && !blocks[block_of(pos)].held;
     fetched += in_file;
     if (!in_file || file.read(head_len + pos, to, record_len) != static_cast<i64>(record_len))
         memcpy(to, view(pos), record_len);
@@ -302,7 +304,7 @@ bool rec_store::copy(u64 pos, u64 len, u8* to) const {
         if (!blocks[b].changed) continue;
         const u64 start = b * block_len;
         const u64 from = std::max(pos, start), end = std::min(pos + len, start + block_len);
-        memcpy(to + (from - pos), blocks[b].frame + (from - start), end - from);
+        memcpy(to + (from - pos), blocks[b].frame() + (from - start), end - from);
     }
     return true;
 }
@@ -319,7 +321,8 @@ u8* rec_store::edit(u64 pos) {
     const u64 b = block_of(pos);
     // First: taking the change back asks for no memory.
     mark_changed(b, pos - b * block_len);
-    if (pos < then.end && first_touch(blocks[b], pos - b * block_len)) keep_old(pos, record);
+    if (pos < then.end && first_touch(blocks[b].frame(), pos - b * block_len))
+        keep_old(pos, record);
     return record;
 }
 
@@ -336,7 +339,7 @@ u64 rec_store::append(const void* record) {
 }
 
 void rec_store::mark_changed(u64 b, u64 in_block) {
-    u8* const at = blocks[b].frame + span_at();
+    u8* const at = blocks[b].frame() + span_at();
     const u16 from = static_cast<u16>(in_block), to = static_cast<u16>(in_block + record_len);
     if (blocks[b].changed) {
         const span known = get_field<span>(at, 0);
@@ -348,10 +351,10 @@ void rec_store::mark_changed(u64 b, u64 in_block) {
     run = 0;
 }
 
-bool rec_store::first_touch(block& b, u64 in_block) {
-    u8* bits = b.frame + span_at() - bits_len(record_len);
-    if (b.operation != operation) {
-        b.operation = operation;
+bool rec_store::first_touch(u8* frame, u64 in_block) {
+    u8* bits = frame + span_at() - bits_len(record_len);
+    if (get_field<u64>(frame, operation_at()) != operation) {
+        set_field(frame, operation_at(), operation);
         memset(bits, 0, bits_len(record_len));
     }
     const u64 bit = in_block / bit_width(record_len);
@@ -532,7 +535,7 @@ bool rec_store::write_frames() {
     };
     for (const u32 b : changed) {
         const u64 start = b * block_len;
-        span s = get_field<span>(blocks[b].frame, span_at());
+        span s = get_field<span>(blocks[b].frame(), span_at());
         if (start + s.from >= now.end) break;  // taken back, as all behind it
         if (s.from < small_gap) s.from = 0;
         if (s.to + small_gap > block_len) s.to = static_cast<u16>(block_len);
@@ -541,7 +544,7 @@ bool rec_store::write_frames() {
             if (!write()) return report_errno(name);
             from = start + s.from;
         }
-        parts[count++] = {blocks[b].frame + s.from, end - start - s.from};
+        parts[count++] = {blocks[b].frame() + s.from, end - start - s.from};
         to = end;
     }
     if (!write()) return report_errno(name);

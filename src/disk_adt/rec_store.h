@@ -73,8 +73,8 @@ public:
     void prefetch(u64 pos) const {
         if (pos >= now.end) return;
         const u64 b = block_of(pos);
-        if (!blocks[b].frame) return;
-        const u8* at = blocks[b].frame + (pos - b * block_len);
+        if (!blocks[b].held) return;
+        const u8* at = blocks[b].frame() + (pos - b * block_len);
         __builtin_prefetch(at);
         __builtin_prefetch(at + record_len - 1);
     }
@@ -147,12 +147,14 @@ private:
         u64 head = 0;
         u64 end = 0;
     };
-    struct block {
-        u8* frame = nullptr;
-        // That the bits behind the records belong to. Without a frame: when it was given back.
-        u64 operation : 62 = 0;
+    struct block {  // one word: a large file has very many
+        // Of its frame. Without one: how many were given back when it had gone (frame_pool.h).
+        u64 place : 48 = 0;
+        u64 held : 1 = 0;     // it has a frame
         u64 used : 1 = 0;     // lately
         u64 changed : 1 = 0;  // since the file got it
+
+        u8* frame() const { return reinterpret_cast<u8*>(u64{place}); }
     };
 
     static const u8 outside[max_rec_len];
@@ -169,9 +171,9 @@ private:
         const u64 b = block_of(pos);
         const u64 in_block = pos - b * block_len;
         if (!is_start(in_block)) return nullptr;
-        if (!blocks[b].frame && !load(b)) return nullptr;
+        if (!blocks[b].held && !load(b)) return nullptr;
         blocks[b].used = true;
-        return blocks[b].frame + in_block;
+        return blocks[b].frame() + in_block;
     }
 
     void extend(u64 count);
@@ -183,7 +185,7 @@ private:
     void release_all();
     void release_some(u64 most, u64 steps);
     void mark_changed(u64 b, u64 in_block);
-    bool first_touch(block& b, u64 in_block);
+    bool first_touch(u8* frame, u64 in_block);
     void keep_old(u64 pos, const u8* record);
     void put_back(const u8* entries, u64 len);
     void put_back_logged();
