@@ -29,9 +29,9 @@ namespace {
 constexpr u64 huge_page = 2ul << 20;
 
 std::mutex lock;
-std::vector<u8*>& idle =
-    *new std::vector<u8*>;  // as long as there are stores, and no frame is touched
-u8* area = nullptr;         // the rest, which was never used
+// Those that were given back. Never deleted, since stores may end later than anything else.
+std::vector<u8*>& idle = *new std::vector<u8*>;
+u8* area = nullptr;  // the rest, which was never used
 u64 area_left = 0;
 
 util::threshold dear_frame{"nanoseconds of a dear frame", 2000, 0};

@@ -55,6 +55,7 @@ public:
         return in_use.load(std::memory_order_relaxed) <= most() - most() / 64;
     }
 
+    // So many more can be taken before it is full.
     static bool has(u64 frames) {
         return in_use.load(std::memory_order_relaxed) + frames <= most();
     }
@@ -70,9 +71,8 @@ public:
 
 private:
     static constexpr u64 ready = 32;        // frames that are kept for the next steps
+    static constexpr u64 a_few = 512;       // that come with more memory, at their usual length
     static constexpr i64 read_time = 2000;  // nanoseconds, of a block that the system has in memory
-
-    static constexpr u64 a_few = 512;  // that a touch brings, at the usual length
 
     static void touch_next();
     static u8* next_of_area();
