@@ -172,8 +172,9 @@ private:
         const u64 in_block = pos - b * block_len;
         if (!is_start(in_block)) return nullptr;
         if (!blocks[b].held && !load(b)) return nullptr;
-        blocks[b].used = true;
-        return blocks[b].frame() + in_block;
+        block& at = blocks[b];
+        if (!at.used) at.used = true;  // storing it each time takes a quarter of an insert
+        return at.frame() + in_block;
     }
 
     void extend(u64 count);
