@@ -1,8 +1,11 @@
 #include "disk_adt/row_values.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cstring>
 #include <new>
+#include <type_traits>
+#include <utility>
 
 #include "disk_adt/home_walk.h"
 #include "disk_adt/tree_core.h"
@@ -29,10 +32,11 @@ bool row_values::find(const tree_core& rows, u64 homes, u64 row_id, u8* room) {
     if (version && version != now) let_go();
     const u64 blocks = homes * rows.layout().rec_len() / frame_pool::frame_len;
     if (!version && (read * worth_all <= blocks || !load(rows, homes))) return false;
-    if (row_id > is_home.size() || !is_home[row_id - 1]) return false;
     const u64 len = rows.layout().value_size;
+    if (row_id * len > bytes || std::binary_search(strangers.begin(), strangers.end(), row_id))
+        return false;
     set_field(room, 0, row_id);
-    memcpy(room + sizeof row_id, values.data() + (row_id - 1) * len, len);
+    memcpy(room + sizeof row_id, values.get() + (row_id - 1) * len, len);
     return true;
 }
 
@@ -40,9 +44,9 @@ bool row_values::load(const tree_core& rows, u64 homes) {
     read = 0;
     if (held + homes * rows.layout().value_size > most_held()) return false;
     try {
-        values.resize(homes * rows.layout().value_size);
-        held += values.size();
-        is_home.resize(homes);
+        values.reset(new u8[homes * rows.layout().value_size]);
+        bytes = homes * rows.layout().value_size;
+        held += bytes;
         if (fill(rows, homes)) {
             version = rows.store().version();
             return true;
@@ -55,19 +59,33 @@ bool row_values::load(const tree_core& rows, u64 homes) {
 }
 
 bool row_values::fill(const tree_core& rows, u64 homes) {
-    const u64 len = rows.layout().value_size;
+    switch (rows.layout().value_size) {  // numbers are copied without a call
+        case 1:
+            return fill(rows, homes, std::integral_constant<u64, 1>());
+        case 2:
+            return fill(rows, homes, std::integral_constant<u64, 2>());
+        case 4:
+            return fill(rows, homes, std::integral_constant<u64, 4>());
+        case 8:
+            return fill(rows, homes, std::integral_constant<u64, 8>());
+    }
+    return fill(rows, homes, u64{rows.layout().value_size});
+}
+
+template <class size>
+bool row_values::fill(const tree_core& rows, u64 homes, size len) {
     home_walk at(rows, 1, homes);
-    for (u64 i = 0; at.next(); ++i) {
-        is_home[i] = get_field<u64>(at.entry(), 0) == at.id();
-        if (is_home[i]) memcpy(values.data() + i * len, at.entry() + sizeof(u64), len);
+    for (u8* to = values.get(); at.next(); to += len) {
+        memcpy(to, at.entry() + sizeof(u64), len);
+        if (get_field<u64>(at.entry(), 0) != at.id()) strangers.push_back(at.id());
     }
     return at.is_whole();
 }
 
 void row_values::let_go() {
-    held -= values.size();
-    values = std::vector<u8>();
-    is_home = std::vector<bool>();
+    held -= std::exchange(bytes, 0);
+    values.reset();
+    strangers = std::vector<u64>();
     version = 0;
 }
 

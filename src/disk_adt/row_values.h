@@ -5,6 +5,7 @@
 
 #pragma once
 
+#include <memory>
 #include <vector>
 
 #include "adt/types.h"
@@ -30,12 +31,15 @@ public:
 private:
     bool load(const tree_core& rows, u64 homes);
     bool fill(const tree_core& rows, u64 homes);
+    template <class size>
+    bool fill(const tree_core& rows, u64 homes, size len);
     void let_go();
 
     u64 version = 0;  // of the file; 0: nothing is here
     u64 read = 0;
-    std::vector<u8> values;
-    std::vector<bool> is_home;  // the row is there, and its value here
+    u64 bytes = 0;
+    std::unique_ptr<u8[]> values;
+    std::vector<u64> strangers;  // the rows that aren't at home
 };
 
 }  // namespace vor::disk_adt
