@@ -349,13 +349,13 @@ bool journal::flush(const node_store* at_work) {
     return on_stores(sync) && begin_anew(is_full ? begin : limit);
 }
 
-// Does it with all stores that changed, side by side: much of the time is the device's. Where there
-// is none, as in memory, threads would take longer than all of them. Asks for no memory that it
-// can't do without, since closing a store comes here.
+// Does it with all stores, side by side, since much of the time is the device's: a thread for each
+// that is behind its file. Where there is no device, as in memory, threads would take longer than
+// all of them. Asks for no memory that it can't do without, since closing a store comes here.
 bool journal::on_stores(const std::function<bool(node_store&)>& work) {
     std::atomic<bool> ok = true;
     const auto work_on = [&](u64 i) {
-        if (stores[i]->is_behind() && !work(*stores[i])) ok = false;
+        if (!work(*stores[i])) ok = false;
     };
     u64 done = 0, behind = 0;
     using std::chrono::steady_clock;
