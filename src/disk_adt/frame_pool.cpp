@@ -3,7 +3,6 @@
 #include <sys/mman.h>
 
 #include <algorithm>
-#include <chrono>
 #include <mutex>
 #include <new>
 #include <utility>
@@ -34,7 +33,6 @@ std::vector<u8*>& idle = *new std::vector<u8*>;
 u8* area = nullptr;  // the rest, which was never used
 u64 area_left = 0;
 
-util::threshold dear_frame{"nanoseconds of a dear frame", 2000, 0};
 util::threshold most_area{"bytes of all frames", ~u64{0}, 2 << 20};
 
 u64 area_len() {
@@ -62,24 +60,10 @@ u64 usual_limit() {
 
 std::atomic<u64> frame_pool::in_use{0};
 std::atomic<u64> frame_pool::limit{0};
-std::atomic<u64> frame_pool::given{0};
-std::atomic<u64> frame_pool::touched{0};
-std::atomic<i64> frame_pool::owed{0};
 
 bool frame_pool::reserve() {
     const std::lock_guard hold(lock);
     return reserve_area();
-}
-
-// The next huge page of the area, which the system gives at its first touch.
-void frame_pool::touch_next() {
-    using std::chrono::steady_clock;
-    const auto start = steady_clock::now();
-    *static_cast<volatile u8*>(area) = 0;
-    const i64 took = std::chrono::nanoseconds(steady_clock::now() - start).count();
-    const u64 frames = huge_page / frame_len;
-    touched += frames;
-    owed = took > static_cast<i64>(frames * dear_frame) ? took : 0;
 }
 
 void frame_pool::take(u8** frames, u64 count) {
@@ -98,7 +82,6 @@ void frame_pool::take(u8** frames, u64 count) {
 }
 
 u8* frame_pool::next_of_area() {
-    if (reinterpret_cast<u64>(area) % huge_page == 0) touch_next();
     area_left -= frame_len;
     return std::exchange(area, area + frame_len);
 }
@@ -111,7 +94,6 @@ void frame_pool::give(u8* const* frames, u64 count) {
         ASAN_POISON_MEMORY_REGION(frames[i], frame_len);
     }
     in_use -= count;
-    given += count;
 }
 
 void frame_pool::set_limit(u64 frames) {

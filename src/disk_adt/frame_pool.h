@@ -33,23 +33,6 @@ public:
 
     static bool is_full() { return in_use.load(std::memory_order_relaxed) > most(); }
 
-    // Memory that was never used can take longer to get than blocks to read again: a virtual
-    // machine may have to ask its host for it. True: the next frames would be such memory, and too
-    // little was read again for want of them. Then whoever works gives back as many frames as it
-    // takes.
-    static bool is_dear() {
-        return owed.load(std::memory_order_relaxed) > 0 &&
-               in_use.load(std::memory_order_relaxed) + ready > touched;
-    }
-
-    // How many were given back so far. Who reads a block again says how many there were when it
-    // went: with a few more frames it might still be here.
-    static u64 given_back() { return given.load(std::memory_order_relaxed); }
-    static void has_read_again(u64 given_then) {
-        if (owed.load(std::memory_order_relaxed) > 0 && given - given_then < a_few)
-            owed -= read_time;
-    }
-
     // What making room leads to: enough that it isn't needed again at once.
     static bool has_room() {
         return in_use.load(std::memory_order_relaxed) <= most() - most() / 64;
@@ -70,18 +53,10 @@ public:
     static void set_limit(u64 frames);
 
 private:
-    static constexpr u64 ready = 32;        // frames that are kept for the next steps
-    static constexpr u64 a_few = 512;       // that come with more memory, at their usual length
-    static constexpr i64 read_time = 2000;  // nanoseconds, of a block that the system has in memory
-
-    static void touch_next();
     static u8* next_of_area();
 
     static std::atomic<u64> in_use;
     static std::atomic<u64> limit;
-    static std::atomic<u64> given;
-    static std::atomic<u64> touched;  // frames, used or not
-    static std::atomic<i64> owed;     // nanoseconds that the last ones took and no reading yet
 };
 
 // Counts the steps of a long walk.

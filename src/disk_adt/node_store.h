@@ -105,7 +105,6 @@ public:
     // only some hundred left then.
     void ease() {
         if (is_walked || records.is_passed()) records.leave_behind();
-        if (frame_pool::is_dear()) records.give_back();
         if (frame_pool::is_full()) log.make_room(this);
     }
 

@@ -170,13 +170,12 @@ bool rec_store::load(u64 b) {
         return false;
     }
     memset(frame + got, 0, block_len - static_cast<u64>(got));
-    if (blocks[b].place) frame_pool::has_read_again(blocks[b].place);
     hold(b, frame);
     run = b - run_end <= most_skipped ? run + 1 : 0;
     run_end = b + 1;
     if (run > 1) {  // one may be chance
         load_behind();
-    } else if (resident.size > blocks.size / 3 && !frame_pool::is_dear()) {
+    } else if (resident.size > blocks.size / 3) {
         // So much was wanted in no order that the rest soon will be, too.
         const u64 n = read_at_once;
         load_missing(b / n * n, std::min(b / n * n + n, blocks.size));
@@ -189,7 +188,6 @@ void rec_store::hold(u64 b, u8* frame) {
     blocks[b] = {.place = reinterpret_cast<u64>(frame), .held = true};
     set_field(frame, operation_at(), u64{0});
     ++walked;
-    ++taken;
 }
 
 // Blocks that are read one behind the other come several at a time.
@@ -228,7 +226,7 @@ void rec_store::load_missing(u64 first, u64 end) {
 u8* rec_store::release(u64 r) {
     block& b = blocks[resident[r]];
     u8* const frame = b.frame();
-    b = {.place = frame_pool::given_back()};
+    b = {};
     resident[r] = resident[--resident.size];
     return frame;
 }
@@ -254,10 +252,6 @@ void rec_store::leave_behind() {
     const u64 enough = left_by_walks;
     if (walked > 2 * blocks.size || resident.size <= enough) return;
     release_some(resident.size - enough, 2 * enough);
-}
-
-void rec_store::give_back() {
-    release_some(std::exchange(taken, 0), 2 * resident.size);
 }
 
 void rec_store::release_all() {

@@ -121,9 +121,6 @@ public:
     void begin_walk() { walked = 0; }
     void leave_behind();
 
-    // As many frames as were taken since the last time, those that were not used lately.
-    void give_back();
-
     // The file is read from one end to the other for the first time. What it leaves behind comes
     // back as fast as fresh memory would.
     bool is_passed() const { return run > long_run && walked < blocks.size + blocks.size / 4; }
@@ -148,8 +145,7 @@ private:
         u64 end = 0;
     };
     struct block {  // one word: a large file has very many
-        // Of its frame. Without one: how many were given back when it had gone (frame_pool.h).
-        u64 place : 48 = 0;
+        u64 place : 48 = 0;   // of its frame
         u64 held : 1 = 0;     // it has a frame
         u64 used : 1 = 0;     // lately
         u64 changed : 1 = 0;  // since the file got it
@@ -229,7 +225,6 @@ private:
     u64 hand = 0;             // of the clock that goes round in resident
     u64 fetched = 0;          // how often the file was read
     u64 walked = 0;           // frames that a walk has loaded
-    u64 taken = 0;            // frames since the last give_back()
     u64 run = 0;              // how many were loaded one behind the other
     u64 run_end = 0;          // the block behind them
     adt::vector<u8> nowhere;  // what edit gives when there is no record
