@@ -54,7 +54,6 @@ struct commit_unit::work {
     void restore() {
         for (const member& m : members) {
             m.column->field->last_id = m.last_id;
-            m.column->field->ascends_to = 0;
             m.column->files().idx->rows_taken_back();
         }
         leave();

@@ -170,6 +170,7 @@ private:
         const bounds<T> within;
     };
     bool learn_order();
+    u64 learnt_from = 0;  // the version of the file
 
     void erase_from_index(const entry& row);
     bool erase(const entry& row);
@@ -433,6 +434,9 @@ bool field<T>::select_few(const bounds<val>& within, portion wanted, id_list& ou
 
 template <class T>
 bool field<T>::find_stretch(const bounds<val>& within, bool learn, row_stretch& out) {
+    // Rows that have come since are looked at in no time.
+    constexpr u64 a_few = 1000;
+    learn |= last_id - ascends_to < a_few;
     if (!idx->tree() || (ascends_to < last_id && !(learn && learn_order()))) return false;
     const typed_bounds typed(within);
     id_list first, last;
@@ -442,9 +446,13 @@ bool field<T>::find_stretch(const bounds<val>& within, bool learn, row_stretch& 
     return true;
 }
 
-// Ends at the first value that lies below the one before it; the next time begins there.
+// Ends at the first value that lies below the one before it. When the column has changed, the next
+// time begins there.
 template <class T>
 bool field<T>::learn_order() {
+    const u64 now = store().version();
+    if (!now || now == learnt_from) return false;  // what may be taken back isn't learnt
+    learnt_from = now;
     entry before, e;
     bool has_before = false;
     const auto ascends = [&] {
