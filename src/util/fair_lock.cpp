@@ -9,7 +9,7 @@ using namespace std::chrono_literals;
 void fair_lock::lock() {
     std::unique_lock hold(mutex);
     if (waiting_writers++ == 0) waiting_since = clock::now();
-    changed.wait(hold, [this] { return is_free(); });
+    writer_goes.wait(hold, [this] { return is_free(); });
     --waiting_writers;
     waiting_since = clock::now();
     writing = true;
@@ -30,8 +30,9 @@ void fair_lock::unlock() {
             r->called = is_next(*r, now);
             called += r->called;
         }
+        readers_go.notify_all();
     }
-    changed.notify_all();
+    if (is_free()) writer_goes.notify_one();
 }
 
 // Asked whenever a writer leaves. No reader is called yet then.
@@ -59,13 +60,9 @@ void fair_lock::lock_shared(clock::time_point gives_way_until) {
         waiting_reader self{gives_way_until};
         waiting_readers.push_back(&self);
         while (writing || (waiting_writers && !self.called)) {
-            const clock::time_point end = end_of_patience(self);
-            if (end <= clock::now()) break;
-            if (end == clock::time_point::max()) {
-                changed.wait(hold);
-            } else {
-                changed.wait_until(hold, end);
-            }
+            const clock::time_point end = end_of_patience(self), now = clock::now();
+            if (end <= now) break;
+            readers_go.wait_until(hold, std::min(end, now + 500ms));  // who is inside changes
         }
         waiting_readers.erase(std::find(waiting_readers.begin(), waiting_readers.end(), &self));
         called -= self.called;
@@ -78,7 +75,7 @@ void fair_lock::unlock_shared() {
     const auto thread = std::this_thread::get_id();
     readers.erase(std::find_if(readers.begin(), readers.end(),
                                [&](const reader& r) { return r.thread == thread; }));
-    if (!waiting_readers.empty() || waiting_writers) changed.notify_all();
+    if (is_free()) writer_goes.notify_one();
 }
 
 }  // namespace vor::util

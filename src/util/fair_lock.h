@@ -49,7 +49,8 @@ private:
     bool is_next(waiting_reader& r, clock::time_point now) const;
 
     std::mutex mutex;
-    std::condition_variable changed;
+    std::condition_variable readers_go;
+    std::condition_variable writer_goes;  // one of them: waking all takes longer than a statement
     std::vector<reader> readers;  // inside, the first one for the longest time
     bool writing = false;
     std::vector<waiting_reader*> waiting_readers;
