@@ -27,6 +27,15 @@ bool again(int sd, short event) {
     return poll(&ready, 1, -1) >= 0 || errno == EINTR;
 }
 
+// Where no server listens, the system may give the socket the server's own number: it is connected
+// with itself then, and would keep the server from coming back.
+bool is_own(int sd, const sockaddr_in& server) {
+    sockaddr_in own = {};
+    socklen_t length = sizeof own;
+    return getsockname(sd, reinterpret_cast<sockaddr*>(&own), &length) == 0 &&
+           own.sin_port == server.sin_port && own.sin_addr.s_addr == server.sin_addr.s_addr;
+}
+
 }  // namespace
 
 int open_socket(int room) {
@@ -66,7 +75,11 @@ bool connect_to(int sd, const char* address, u16 port) {
     do {
         result = connect(sd, reinterpret_cast<sockaddr*>(&server), sizeof server);
     } while (result < 0 && errno == EINTR);  // the second call waits for the first one's end
-    return result == 0;
+    if (result != 0 || !is_own(sd, server)) return result == 0;
+    const linger at_once{1, 0};  // closing it frees the number
+    setsockopt(sd, SOL_SOCKET, SO_LINGER, &at_once, sizeof at_once);
+    errno = ECONNREFUSED;
+    return false;
 }
 
 bool send_all(int sd, const xstring_view& frame) {
