@@ -346,12 +346,14 @@ bool db::finish_exchange() {
     bool ok = synced() && before.open(old_files) && now.open(new_files) &&
               next_guard.open(path_of(from, "meta"), disk_adt::rec_file::mode::existing) &&
               next_guard.lock() && (::mkdir(away.data, 0775) == 0 || errno == EEXIST);
-    adt::vector<xstring> old_names = finished_tables(dir);
-    for (const catalogue::slot& old : before.used()) old_names.push_back(old.name);
-    for (const xstring& name : old_names) {
-        if (ok && (!now.find(name) || disk_adt::file_exists(path_of(from, name))))
-            ok = move(path_of(dir, name), path_of(away, name));
-    }
+    const auto put_away = [&](const xstring& name) {
+        ok = ok && move(path_of(dir, name), path_of(away, name));
+    };
+    for (const catalogue::slot& old : before.used())
+        if (!now.find(old.name)) put_away(old.name);
+    // Whatever is in the way goes, too. Another folder that no catalogue knows may be a copy.
+    for (const catalogue::slot& table : now.used())
+        if (disk_adt::file_exists(path_of(from, table.name))) put_away(table.name);
     for (const catalogue::slot& table : now.used())
         ok = ok && move(path_of(from, table.name), path_of(dir, table.name));
     ok = ok && synced() && move(path_of(from, "meta"), path_of(dir, "meta")) && synced();
