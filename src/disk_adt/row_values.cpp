@@ -26,12 +26,17 @@ u64 most_held() {
 
 }  // namespace
 
-bool row_values::find(const tree_core& rows, u64 homes, u64 row_id, u8* room) {
+bool row_values::find(const tree_core& rows, u64 homes, u64 row_id, bool alone, u8* room) {
+    if (!values && !alone) return false;
     const u64 now = rows.store().version();
     if (!now) return false;
-    if (version && version != now) let_go();
+    if (version != now) {  // it may change again before so much is read
+        let_go();
+        read = 0;
+        version = now;
+    }
     const u64 blocks = homes * rows.layout().rec_len() / frame_pool::frame_len;
-    if (!version && (read * worth_all <= blocks || !load(rows, homes))) return false;
+    if (!values && (!alone || read * worth_all <= blocks || !load(rows, homes))) return false;
     const u64 len = rows.layout().value_size;
     if (row_id * len > bytes || std::binary_search(strangers.begin(), strangers.end(), row_id))
         return false;
@@ -47,10 +52,7 @@ bool row_values::load(const tree_core& rows, u64 homes) {
         values.reset(new u8[homes * rows.layout().value_size]);
         bytes = homes * rows.layout().value_size;
         held += bytes;
-        if (fill(rows, homes)) {
-            version = rows.store().version();
-            return true;
-        }
+        if (fill(rows, homes)) return true;
     } catch (const std::bad_alloc&) {
         // The rows can be read one by one.
     }
@@ -86,7 +88,6 @@ void row_values::let_go() {
     held -= std::exchange(bytes, 0);
     values.reset();
     strangers = std::vector<u64>();
-    version = 0;
 }
 
 }  // namespace vor::disk_adt

@@ -22,8 +22,8 @@ public:
     row_values& operator=(const row_values&) = delete;
 
     // Writes the row's entry into room. False: it has to be looked up. homes: those of the tree
-    // (tree_core.h).
-    bool find(const tree_core& rows, u64 homes, u64 row_id, u8* room);
+    // (tree_core.h). alone: the values may be taken into memory for it.
+    bool find(const tree_core& rows, u64 homes, u64 row_id, bool alone, u8* room);
 
     // So many blocks were read for a single row.
     void has_read(u64 blocks) { read += blocks; }
@@ -35,8 +35,8 @@ private:
     bool fill(const tree_core& rows, u64 homes, size len);
     void let_go();
 
-    u64 version = 0;  // of the file; 0: nothing is here
-    u64 read = 0;
+    u64 version = 0;  // of the file
+    u64 read = 0;     // since it has that one
     u64 bytes = 0;
     std::unique_ptr<u8[]> values;
     std::vector<u64> strangers;  // the rows that aren't at home

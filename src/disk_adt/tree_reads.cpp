@@ -61,7 +61,7 @@ const u8* row_lookup::search(u64 row_id, bool alone) {
         started = false;
     }
     const u64 reads_before = rows.store().reads();
-    if (alone && rows.values().find(rows, homes, row_id, room)) return last = room;
+    if (rows.values().find(rows, homes, row_id, alone, room)) return last = room;
     const i64 pos = home_of(rows, row_id);
     const u8* node = alone && is_large ? rows.look(pos, room) : rows.store().view(pos);
     if (alone) rows.values().has_read(rows.store().reads() - reads_before);
