@@ -15,7 +15,6 @@
 
 #include "db/disk/fd_opt.h"
 #include "db/disk/idx_t.h"
-#include "db/disk/just_found.h"
 #include "db/disk/row_order.h"
 #include "db/disk/row_positions.h"
 #include "db/disk/tab_fd.h"
@@ -181,7 +180,6 @@ private:
 
     disk_adt::row_tree<T> rows;
     std::unique_ptr<index<T>> idx;
-    mutable just_found<T> found;
 };
 
 template <class T>
@@ -373,10 +371,6 @@ bool field<T>::select_by_id(u64 id, T& v) const {
 template <class T>
 template <class sink>
 u64 field<T>::select_by_id_continous(const row_order& wanted, sink put) const {
-    if (const T* value = found.value_of(wanted, store().version())) {
-        for (const row_pick& pick : wanted) put(pick.at, *value);
-        return wanted.size;
-    }
     const u64 rows_of_a_block = disk_adt::frame_pool::frame_len / rows.rec_len;
     u64 present = 0;
     disk_adt::row_lookup by_id(rows);
@@ -427,7 +421,6 @@ template <class T>
 bool field<T>::select_few(const bounds<val>& within, portion wanted, id_list& out) const {
     const typed_bounds typed(within);
     const bool all = idx->few(typed.within, wanted, out);
-    found.keep(typed.within, out, store().version());
     store().ease();
     return all;
 }

@@ -141,7 +141,6 @@ TEST(field, reads_many_rows_in_one_walk) {
 }
 
 // What an index holds after each call, as {row id, value}.
-// Their cells are known from the index, but not for longer than they are the same.
 TEST(field, reads_rows_that_were_just_found_as_they_are_now) {
     test_column<i32> col(true);
     for (const i32 v : {5, 6, 5}) ASSERT_TRUE(col->insert(v));
