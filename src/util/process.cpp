@@ -101,7 +101,7 @@ static void keep_freed_memory(u64 threads) {
     const u64 before = from - reinterpret_cast<u64>(space);
     std::free(space);
     // What lies before them is never used: small pages cost more than the memory is worth.
-    static void* volatile unused;
+    [[maybe_unused]] static void* volatile unused;
     unused = std::malloc(before);
 }
 

@@ -91,7 +91,9 @@ xstring hint(const xstring_view& text, const char* at, const xstring_view& found
     if (before != text.data && before[-1] == ';') return "only one statement at a time";
     if (at != text.data && at[-1] == '\'') return "texts stand in double quotes";
     if (at != text.data + text.length && *at == '\r')
-        return "a line ends without a carriage return";
+        return "lines must end with a line feed alone, without a carriage return";
+    if (expects("<=") && !expects("==") && !expects("!="))
+        return "a column stands first, as in a > 5; what is computed goes behind: inner on ...";
     // Behind "string" a number is missing.
     const bool is_called = at != text.data && found.length && *found.data == '(' && is_word(at[-1]);
     if (is_called && !expects("(") && !expects("16"))

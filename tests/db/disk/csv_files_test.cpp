@@ -20,6 +20,11 @@ const std::string incomplete = "import csv failed at the 1 line: ";
 const std::string quotes =
     "note: a quote is a character like any other: it belongs to the cell and hides no separator";
 
+std::string unnamed(const std::string& column) {
+    return "the first line must name the column " + column + " once\nload column named " + column +
+           " failed!";
+}
+
 struct file_case {
     const char* name;
     std::string text;
@@ -37,35 +42,36 @@ const file_case cases[] = {
     {"an empty text at the end of a line", "id,d,s\n1,2024-01-02,\n", old + " 2:2024-01-02,1,", "",
      "1:2024-01-02,1,", ""},
     {"empty cells", "id,d,s\n,,\n", old + " 2:0000-00-00,0,", "", "1:0000-00-00,0,", ""},
-    {"an empty file", "", old, "", old, "load column named d failed!"},
+    {"an empty file", "", old, "", old, unnamed("d")},
     {"no rows", "id,d,s\n", old, "", old, ""},
     {"a unique value twice", "id,d,s\n1,2024-01-02,x\n1,2024-01-03,y\n", old + " 2:2024-01-02,1,x",
      "import csv failed at the 2 line: 1...", old, "the column named id insert failed."},
     {"marks of other systems", "\xef\xbb\xbfid,d,s\r\n\r\n1,2024-01-02,x\r\n",
      old + " 2:2024-01-02,1,x", "", "1:2024-01-02,1,x", ""},
-    {"a missing column", "id,d\n1,2024-01-02\n", old, incomplete + "1...", old,
-     "load column named s failed!"},
-    {"a column twice", "id,d,id\n1,2024-01-02,2\n", old, incomplete + "1...", old,
-     "load column named id failed!"},
+    {"a missing column", "id,d\n1,2024-01-02\n", old, incomplete + "1...", old, unnamed("s")},
+    {"a column twice", "id,d,id\n1,2024-01-02,2\n", old, incomplete + "1...", old, unnamed("id")},
     {"another column", "id,d,s,z\n1,2024-01-02,x,7\n", old, "not such column named z",
      "1:2024-01-02,1,x", ""},
     {"quoted names", "\"id\",\"d\",\"s\"\n1,2024-01-02,x\n", old,
-     "not such column named \"id\"\n" + quotes, old, "load column named d failed!\n" + quotes},
+     "not such column named \"id\"\n" + quotes, old, unnamed("d") + "\n" + quotes},
     {"a short line", "id,d,s\n1,2024-01-02,x\n2,y\n", old,
      "the column count is cant match at line 3", old, "the column count is cant match at line 3"},
 };
 
 // The second record has a cell that is no value of its column.
 struct cell_case {
-    const char *column, *type;
+    const char *column, *what;
     std::string cell;
     bool hex = false;
 };
 
 const cell_case no_values[] = {
-    {"id", "u32", "12ab"},         {"id", "u32", "4294967296"},
-    {"d", "date", "2023-02-29"},   {"s", "string08", "12345678"},
-    {"s", "string08", "6x", true}, {"s", "string08", std::string(1000, '6'), true},
+    {"id", "u32", "12ab"},
+    {"id", "u32", "4294967296"},
+    {"d", "date", "2023-02-29"},
+    {"s", "text of at most 7 bytes", "12345678"},
+    {"s", "text of at most 7 bytes", "6x", true},
+    {"s", "text of at most 7 bytes", std::string(1000, '6'), true},
 };
 
 class csv_files : public testing::Test {
@@ -132,7 +138,8 @@ TEST_F(csv_files, name_the_cell_that_is_no_value) {
         std::ofstream(str(file)) << "id,d,s\n1,2024-01-02,\n\n"
                                  << cells["id"] << ',' << cells["d"] << ',' << cells["s"];
         const std::string cell = std::string("line 4, column ") + c.column + ": \"" +
-                                 c.cell.substr(0, 40) + "\" is no " + c.type + '\n';
+                                 c.cell.substr(0, 40) + (c.cell.size() > 40 ? "..." : "") +
+                                 "\" is no " + c.what + '\n';
         import(old + " 2:2024-01-02,1,",
                cell + (c.hex ? "import csvs" : "import csv") +
                    " failed at the 2 line: " + cells["id"] + "...",
