@@ -97,7 +97,7 @@ void frame_pool::give(u8* const* frames, u64 count) {
 }
 
 void frame_pool::set_limit(u64 frames) {
-    limit = frames ? frames : usual_limit();
+    limit = frames ? std::min(frames, usual_limit()) : usual_limit();
 }
 
 }  // namespace vor::disk_adt
