@@ -349,21 +349,19 @@ bool journal::flush(const node_store* at_work) {
     return on_stores(sync) && begin_anew(is_full ? begin : limit);
 }
 
-// Does it with all stores, side by side, since much of the time is the device's: a thread for each
-// that is behind its file. Where there is no device, as in memory, threads would take longer than
-// all of them. Asks for no memory that it can't do without, since closing a store comes here.
+// Does it with all stores, side by side, since much of the time is the device's. Where there is no
+// device, as in memory, threads would take longer than all of them. Asks for no memory that it
+// can't do without, since closing a store comes here.
 bool journal::on_stores(const std::function<bool(node_store&)>& work) {
     std::atomic<bool> ok = true;
     const auto work_on = [&](u64 i) {
         if (!work(*stores[i])) ok = false;
     };
-    u64 done = 0, behind = 0;
+    u64 done = 0;
     using std::chrono::steady_clock;
     const auto enough = steady_clock::now() + std::chrono::microseconds(worth_a_thread);
     while (done < stores.size && steady_clock::now() < enough) work_on(done++);
-    for (u64 i = done; i < stores.size; ++i) behind += stores[i]->is_behind();
-    util::side_by_side(stores.size - done, std::min<u64>(behind, at_once),
-                       [&](u64 i) { work_on(done + i); });
+    util::side_by_side(stores.size - done, at_once, [&](u64 i) { work_on(done + i); });
     return ok;
 }
 

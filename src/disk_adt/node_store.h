@@ -166,7 +166,6 @@ private:
     void let_go();
     void begin();
     void settle();
-    bool is_behind() const { return records.is_behind() || slots_left.is_behind(); }
     bool sweep(u64 most);
     void trim();
 

@@ -131,7 +131,6 @@ public:
 
     // Between operations: makes the file what the memory is.
     [[nodiscard]] bool flush();
-    bool is_behind() const { return !is_synced || changed.size || file_head != now.head; }
     void send() const {  // it is on its way to the device
         if (!is_synced) file.send();
     }
@@ -144,7 +143,7 @@ private:
         u64 head = 0;
         u64 end = 0;
     };
-    struct block {  // one word: a large file has very many
+    struct block {            // one word: a large file has very many
         u64 place : 48 = 0;   // of its frame
         u64 held : 1 = 0;     // it has a frame
         u64 used : 1 = 0;     // lately

@@ -51,7 +51,7 @@ private:
     std::mutex mutex;
     std::condition_variable readers_go;
     std::condition_variable writer_goes;  // one of them: waking all takes longer than a statement
-    std::vector<reader> readers;  // inside, the first one for the longest time
+    std::vector<reader> readers;          // inside, the first one for the longest time
     bool writing = false;
     std::vector<waiting_reader*> waiting_readers;
     u64 called = 0;  // of these, how many go in before the next writer

@@ -150,7 +150,7 @@ bool db::open_tables() {
     for (const catalogue::slot& slot : meta->used()) add(slot.name, true);
     // Nothing must go on as if these had never been there.
     for (const xstring& name : finished_tables(dir))
-        add(name, path_of(dir, "meta") + " has lost it");
+        add(name, path_of(dir, "meta") + " doesn't know it");
     return all;
 }
 

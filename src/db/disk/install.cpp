@@ -3,6 +3,7 @@
 #include "db/disk/catalogue.h"
 #include "db/disk/column_builder.h"
 #include "db/disk/column_files.h"
+#include "db/disk/large_change.h"
 #include "db/disk/tab.h"
 #include "db/disk/tab_fd.h"
 #include "disk_adt/bulk_build.h"
@@ -29,14 +30,7 @@ bool tab::install(adt::vector<content>& contents, u64 last_id) {
 }
 
 bool tab::truncate() {
-    if (!can_be_used()) return false;
-    adt::vector<content> empty;
-    for (auto at = columns.begin(); at; at = columns.next(at)) {
-        tab_fd& column = *at->value.second;
-        empty.push_back({&column, column.builder()});
-        if (!empty[empty.size - 1].built->build()) return false;
-    }
-    return install(empty, 0);
+    return can_be_used() && large_change(*this).run();
 }
 
 }  // namespace vor::db::disk

@@ -222,7 +222,7 @@ TEST(damage, of_a_catalogue_loses_no_name) {
     for (const char* s : {"alter table t drop k", "alter table t add k u8()"})
         EXPECT_EQ(e.run(s), "ok");
 
-    const std::string table = "the table t can't be used: qdb/meta has lost it.";
+    const std::string table = "the table t can't be used: qdb/meta doesn't know it.";
     EXPECT_NE(damage("qdb/meta").find(table + '\n'), std::string::npos);
     EXPECT_EQ(e.run("select * from t"), refused(table));
     EXPECT_EQ(e.run("backup path += \"b.gz\""), refused(table));
@@ -235,6 +235,18 @@ TEST(damage, of_a_catalogue_loses_no_name) {
     std::filesystem::remove("qdb/meta");
     EXPECT_EQ(opening(e), "qdb/meta is made anew from the tables' directories.\n");
     EXPECT_EQ(e.run("select * from t"), "k: 1");
+}
+
+// Somebody may have put it there for fear of the restore.
+TEST(damage, a_restore_leaves_the_copy_of_a_table_alone) {
+    engine e;
+    for (const char* s : {"create table t (k i32())", "backup path = \"b.gz\""})
+        ASSERT_EQ(e.run(s), "ok") << s;
+    e.close();
+    std::filesystem::copy("qdb/t", "qdb/copy");
+    opening(e);
+    EXPECT_EQ(e.run("restore path = \"b.gz\"").substr(0, 2), "ok");
+    EXPECT_TRUE(std::filesystem::exists("qdb/copy/k.dt"));
 }
 
 // Rows are appended, so row i has its id at (i - 1) records behind the root and the links.
