@@ -25,11 +25,11 @@ public:
     virtual ~condition() = default;
 
     // The ids of its rows, in the order that the condition alone gives them: by value where it is
-    // about a stretch of values, else ascending. False, and soon, when there may be more than most;
-    // out is of no use then.
+    // about a stretch of values or one end of them (a max 3), else ascending. False, and soon, when
+    // there may be more than most; out is of no use then.
     virtual bool find(id_list& out, u64 most) = 0;
 
-    // Leaves those of the rows that fulfil it. Their ids ascend.
+    // Leaves those of the rows that fulfil it. Their ids must ascend.
     virtual void keep(id_list& ids) = 0;
 
     // Whether keep() takes the longer the more rows it gets, and no longer than that.

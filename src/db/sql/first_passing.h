@@ -1,6 +1,7 @@
 // "inner on a > 5 first 10", "exists (...) first 10", "join (...) first 10": the rows that will be
 // shown, found before whole rows are read. A test looks at them portion by portion, and only at the
-// columns that decide.
+// columns that decide. The filter or join still runs on the rows that are found here, so they may
+// come untested.
 
 #pragma once
 
@@ -33,7 +34,7 @@ std::unique_ptr<row_test> filter_test(disk::db& database, const node& select_one
 // Finds the rows to try, at least the first so many of them if there are; or fails.
 using row_finder = std::function<bool(u64 most, disk::id_list& out)>;
 
-// The first ones that pass. None is tried when there are no more than wanted.
+// The first ones that pass; all, untested, when there are no more than wanted.
 bool find_first_passing(const row_finder& find, row_test& test, const disk::tab& table,
                         disk::id_list& out);
 

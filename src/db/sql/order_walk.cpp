@@ -10,31 +10,31 @@ order_walk::order_walk(const tab& table, all_of& conditions, const first_wanted&
     : table(table),
       conditions(conditions),
       first(first),
-      own(first.by.length ? conditions.range_on(first.by) : conditions.alone()),
-      way(own ? *own : value_range(table, first.by, {})),
-      is_free(conditions.size() == (own ? 1 : 0)) {}
+      fulfilled(first.by.length ? conditions.range_on(first.by) : conditions.ordered_by()),
+      way(fulfilled ? *fulfilled : value_range(table, first.by, {})),
+      tests_rows(conditions.size() > (fulfilled ? 1 : 0)) {}
 
 void order_walk::find(id_list& out) {
     if (first.by == disk::row_id_name) return void(conditions.find(out));
-    if (is_free) {
+    if (!tests_rows) {
         for (u64 most = first.count; most < table.rows(); most *= 4)
             if (look_at(most, out)) return;
         return void(conditions.find(out));
     }
-    conditions.find_stretch(false, rows);
+    conditions.find_stretch(false, stretch);
     if (race(out)) return;
     // All is read now, unless a column that counts up tells where the rows begin.
-    const bool learns = race_rounds(table) && !rows.is_part();
-    if (!(learns && conditions.find_stretch(true, rows) && race(out))) conditions.find(out);
+    const bool learns = race_rounds(table) && !stretch.is_part();
+    if (!(learns && conditions.find_stretch(true, stretch) && race(out))) conditions.find(out);
 }
 
 bool order_walk::race(id_list& out) {
     const auto walk = [&](u64 most) {
         if (most <= first.count || !conditions.looks_at_rows() || !look_at(most, out)) return false;
-        if (const value_range* order = conditions.alone()) order->put_in_order(out);
+        if (const value_range* order = conditions.ordered_by()) order->put_in_order(out);
         return true;
     };
-    const bool is_near = rows.is_part();  // where they begin, some of them are likely to be
+    const bool is_near = stretch.is_part();  // where they begin, some of them are likely to be
     for (race_rounds few(table); few; few.next()) {
         if (is_near && walk(few.rows)) return true;
         if (conditions.find(out, few.rows)) return true;
@@ -43,28 +43,27 @@ bool order_walk::race(id_list& out) {
     return false;
 }
 
-// Among so many rows that come first. False when there may be others that come before the last one
-// wanted; out is of no use then.
+// The first ones wanted, looked for among so many rows. False when others may belong to them; out
+// is of no use then.
 bool order_walk::look_at(u64 most, id_list& out) {
     out.resize(0);
     if (!first.by.length) return look_at_first(most, out);
-    if (way.find_few({most, first.descending}, out)) {
-        keep(out);
-        return true;
-    }
-    return out.size && add_equal(most, out);
+    const bool is_end = way.find_few({most, first.descending}, out);
+    if (!is_end && (!out.size || !add_equal(most, out))) return false;
+    return keeps_enough(out) || is_end;
 }
 
-// Without an order.
+// Without an order by: the rows of a single range, or of the whole table.
 bool order_walk::look_at_first(u64 most, id_list& out) {
-    if (own) return way.find_few({most}, out) || out.size >= first.count;
-    table.find_range_id(op_type::first_k, val(most), val(rows.first), out);
-    const bool is_end = out.size < most || out[out.size - 1] >= rows.last;
-    return keep(out) || is_end;
+    if (fulfilled) return way.find_few({most}, out) || out.size >= first.count;
+    table.find_range_id(op_type::first_k, val(most), val(stretch.first), out);
+    const bool is_end = out.size < most || out[out.size - 1] >= stretch.last;
+    return keeps_enough(out) || is_end;
 }
 
-// Others can have the value of the last row. Of equal ones an order shows those first that the walk
-// meets last: a portion from that end tells them, also when they are many.
+// The walk has stopped at a value that more rows can have. Of equal rows an order shows those first
+// that the walk meets last (db/val_sort.h): out needs all of them or, when they are many, some from
+// that end. False when the value can't be read.
 bool order_walk::add_equal(u64 most, id_list& out) {
     id_list last, equal, both;
     adt::vector<val> cell;
@@ -72,39 +71,38 @@ bool order_walk::add_equal(u64 most, id_list& out) {
     if (!table.select_from_id(first.by, last, cell)) return false;
     const val& v = cell[0];
     value_range same(table, first.by, {&v, &v});
-    same.stay_between(rows);
-    const u64 wanted = is_free && !first.is_only_key ? condition::everything : most;
-    if (same.find_few({wanted, !first.descending}, equal)) {
-        tab::id_or(out, equal, both, false);
-        out.swap(both);
-        return keep(out);
+    same.stay_between(stretch);
+    const bool needs_all = !first.is_only_key;  // a second key can put any of them first
+    const u64 wanted = needs_all && !tests_rows ? condition::everything : most;
+    if (!same.find_few({wanted, !first.descending}, equal)) {
+        find_before(v, most, out);  // without those that it shows last
+        if (needs_all) return true;
+        const value_range* const order = conditions.ordered_by();
+        if (order && order != fulfilled) {  // where b > 5: the last by b
+            order->find_few({most, !first.descending}, equal);
+            disk_adt::sort_ids(equal);
+            same.keep(equal);
+        }
     }
+    tab::id_or(out, equal, both, false);
+    out.swap(both);
+    return true;
+}
 
+// What the walk meets before it comes to a value.
+void order_walk::find_before(const val& v, u64 most, id_list& out) const {
     value_range before = way;
     before.join({table, first.by,
                  first.descending ? disk::bounds<val>{.lo = &v, .above_lo = true}
                                   : disk::bounds<val>{.hi = &v, .below_hi = true}});
     before.find_few({most, first.descending}, out);
-    if (keep(out)) return true;
-    if (!first.is_only_key) return false;
-    const value_range* const order = conditions.alone();
-    if (order && order != own) {
-        order->find_few({most, !first.descending}, equal);
-        disk_adt::sort_ids(equal);
-        same.keep(equal);
-    } else {
-        keep(equal);
-    }
-    tab::id_or(out, equal, both, true);
-    out.swap(both);
-    return out.size >= first.count;
 }
 
 // Leaves the rows that fulfil the conditions, in the order of their ids. Answers whether they are
 // enough.
-bool order_walk::keep(id_list& ids) {
+bool order_walk::keeps_enough(id_list& ids) {
     disk_adt::sort_ids(ids);
-    conditions.keep_but(own, ids);
+    conditions.keep_but(fulfilled, ids);
     return ids.size >= first.count;
 }
 

@@ -1,5 +1,9 @@
 // Where only the first rows of an order are wanted, a walk in that order races with the conditions.
 // It wins when enough of the rows on its way fulfil them.
+//
+//   where a > 5 && b == 2 order by a asc first 10
+//
+// The way of this walk is a > 5, from the smallest a on, and it tests the rows there for b == 2.
 
 #pragma once
 
@@ -20,15 +24,16 @@ private:
     bool look_at(u64 most, id_list& out);
     bool look_at_first(u64 most, id_list& out);
     bool add_equal(u64 most, id_list& out);
-    bool keep(id_list& ids);
+    void find_before(const val& v, u64 most, id_list& out) const;
+    bool keeps_enough(id_list& ids);
 
     const tab& table;
     all_of& conditions;
     const first_wanted& first;
-    const value_range* const own;  // the range among the conditions that the walk goes through
-    const value_range way;
-    const bool is_free;      // every row on the way fulfils the conditions
-    disk::row_stretch rows;  // the others don't fulfil them
+    const value_range* const fulfilled;  // a > 5, by all rows on the way; or null
+    const value_range way;               // the same, or all values of the column
+    const bool tests_rows;               // there are other conditions: b == 2
+    disk::row_stretch stretch;           // holds all rows that fulfil the conditions
 };
 
 }  // namespace vor::db::sql

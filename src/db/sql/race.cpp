@@ -31,7 +31,7 @@ bool all_of::settle() {
     find(found);
     const bool any = found.size != 0;
     parts = {};
-    parts.push_back(std::make_unique<row_list>(std::move(found)));
+    add(std::make_unique<row_list>(std::move(found)));
     return any;
 }
 
@@ -39,12 +39,12 @@ bool all_of::find(id_list& out, u64 most) {
     if (parts.size == 0) return table.all_id(out), true;
     if (most == everything && parts.size > 1)
         for (race_rounds few(table); few; few.next())
-            if (race(out, few.rows)) return true;
-    return race(out, most);
+            if (one_round(out, few.rows)) return true;
+    return one_round(out, most);
 }
 
-// One round. The first condition always has less than everything.
-bool all_of::race(id_list& out, u64 most) {
+// The first condition always has less than everything.
+bool all_of::one_round(id_list& out, u64 most) {
     for (const condition_ptr& part : parts) {
         if (!part->find(out, most)) continue;
         if (is_chain) disk_adt::sort_ids(out);
@@ -54,9 +54,9 @@ bool all_of::race(id_list& out, u64 most) {
     return false;
 }
 
-void all_of::keep_but(const condition* known, id_list& ids) {
+void all_of::keep_but(const condition* fulfilled, id_list& ids) {
     for (const condition_ptr& part : parts)
-        if (part.get() != known && ids.size) part->keep(ids);
+        if (part.get() != fulfilled && ids.size) part->keep(ids);
 }
 
 bool all_of::find_stretch(bool learn, disk::row_stretch& out) const {
@@ -80,7 +80,7 @@ const value_range* all_of::range_on(const xstring& column) const {
     return nullptr;
 }
 
-const value_range* all_of::alone() const {
+const value_range* all_of::ordered_by() const {
     return is_chain || !parts.size ? nullptr : parts[0]->as_range();
 }
 
@@ -93,10 +93,10 @@ bool all_of::looks_at_rows() const {
 
 void all_of::find_within(condition& other, id_list& out) {
     for (race_rounds few(table); few && looks_at_rows(); few.next()) {
-        if (race(out, few.rows)) return keep_in_order(other, out);
+        if (one_round(out, few.rows)) return keep_in_order(other, out);
         if (!other.find(out, few.rows)) continue;
         keep(out);
-        if (alone()) alone()->put_in_order(out);
+        if (ordered_by()) ordered_by()->put_in_order(out);
         return;
     }
     find(out);

@@ -34,11 +34,10 @@ public:
     bool settle();
 
     bool find(id_list& out, u64 most = everything) override;
-    void keep(id_list& ids) override { keep_but(nullptr, ids); }
     bool looks_at_rows() const override;
-
-    // All but one of them look at the rows.
-    void keep_but(const condition* known, id_list& ids);
+    void keep(id_list& ids) override { keep_but(nullptr, ids); }
+    // The same for rows that are known to fulfil one of them.
+    void keep_but(const condition* fulfilled, id_list& ids);
 
     // Narrows the ids between which all its rows lie, as far as the order of a column's values
     // tells them. learn: columns are looked at for it. False when nothing tells.
@@ -46,18 +45,19 @@ public:
 
     // Its range on a column; null when there is none.
     const value_range* range_on(const xstring& column) const;
-    // The range that gives its rows their order. Null when they are in the order of their ids.
-    const value_range* alone() const;
+    // The range whose values order its rows; null when their ids do. "a max 3" is no range and has
+    // them by value, too: it doesn't look at rows, so that it always finds them itself.
+    const value_range* ordered_by() const;
 
     // Of its rows those that fulfil one more condition; in the order of find().
     void find_within(condition& other, id_list& out);
 
 private:
-    bool race(id_list& out, u64 most);
+    bool one_round(id_list& out, u64 most);
 
     const tab& table;
     adt::vector<condition_ptr> parts;
-    bool is_chain = false;  // of more than one: its rows come in the order of their ids
+    bool is_chain = false;  // of several, joined or not: its rows come in the order of their ids
 };
 
 // a == 1 || b == 2
