@@ -13,11 +13,11 @@ namespace vor::disk_adt {
 class row_set {
 public:
     // Whether these are more than one in `share` entries of a tree, and close enough together for a
-    // set that is no larger than their list.
+    // set that is no larger than their list, or has no more than a byte for each entry.
     static bool fits(const adt::vector<u64>& ids, u64 entries, u64 share) {
         if (ids.size <= entries / share) return false;
         const auto [least, most] = std::minmax_element(ids.begin(), ids.end());
-        return (*most - *least) / 64 <= ids.size;
+        return (*most - *least) / 64 <= std::max(ids.size, entries / 8);
     }
 
     row_set() = default;  // none
@@ -32,11 +32,15 @@ public:
             u64& word = bits.data[(id - first) / 64];
             const u64 bit = u64{1} << (id - first) % 64;
             count += !(word & bit);
+            words += !word;
             word |= bit;
         }
     }
 
     u64 size() const { return count; }
+
+    // How many groups of 64 neighbours they are in.
+    u64 groups() const { return words; }
 
     bool has(u64 id) const {
         const u64 at = id - first;
@@ -56,6 +60,7 @@ private:
     u64 first = 0;
     u64 span = 0;
     u64 count = 0;
+    u64 words = 0;  // that aren't empty
     adt::vector<u64> bits;
 };
 

@@ -7,6 +7,7 @@
 #include "db/disk/column_files.h"
 #include "db/disk/large_change.h"
 #include "db/disk/tables.h"
+#include "other_size.h"
 #include "temp_dir.h"
 
 namespace vor::db::disk {
@@ -58,6 +59,25 @@ TEST(large_change, does_what_the_change_row_by_row_does) {
     }
     EXPECT_GT(done, 10u);
     EXPECT_GT(refused, 10u);
+}
+
+// Rows that lie apart cost more where they are than neighbours do.
+TEST(large_change, pays_from_fewer_rows_on_when_they_lie_apart) {
+    const temp_dir dir;
+    const other_size any("rows of a large change", 2);
+    db base(dir / "qdb");
+    tab& table = *make_table(base, "t", "a i32");
+    for (int row = 0; row < 8000; ++row) ASSERT_TRUE(insert(table, "1"));
+    const struct {
+        u64 rows, step;
+        bool pays;
+    } cases[] = {{160, 1, false}, {161, 1, true}, {20, 400, false}, {21, 380, true}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.rows);
+        id_list ids;
+        for (u64 i = 0; i < c.rows; ++i) ids.push_back(1 + i * c.step);
+        EXPECT_EQ(large_change::pays(table, ids), c.pays);
+    }
 }
 
 // Others may build the table's columns as soon as run() is over.
