@@ -149,12 +149,14 @@ static bool rename_file(const adt::string::xstring& from, const adt::string::xst
     return std::rename(from.data, to.data) == 0 || report_errno(to);
 }
 
+bool sync_new(const node_store& store) {
+    return sync_file(store.free_path() + ".new") && sync_file(store.data_path() + ".new");
+}
+
 bool swap_in(node_store& store) {
-    const adt::string::xstring data_path = store.data_path() + ".new";
-    const adt::string::xstring free_path = store.free_path() + ".new";
-    const bool swapped = sync_file(free_path) && sync_file(data_path) && store.close() &&
-                         rename_file(free_path, store.free_path()) &&
-                         rename_file(data_path, store.data_path());
+    const bool swapped = store.close() &&
+                         rename_file(store.free_path() + ".new", store.free_path()) &&
+                         rename_file(store.data_path() + ".new", store.data_path());
     return store.reopen() && swapped;
 }
 

@@ -109,9 +109,12 @@ bool try_build(builder build) {
     }
 }
 
-// Puts new files in place of the store's own, beside which they stand with ".new" behind their
-// names, and opens it on them. On false it still has the old ones. A kill in between leaves an
-// empty free-slot stack beside the old tree, which only costs its unused slots.
+// The new files that stand beside a store's own, with ".new" behind their names, are on the device.
+[[nodiscard]] bool sync_new(const node_store& store);
+
+// Puts them, which are on the device, in place of the store's own and opens it on them. On false it
+// still has the old ones. A kill in between leaves an empty free-slot stack beside the old tree,
+// which only costs its unused slots.
 [[nodiscard]] bool swap_in(node_store& store);
 
 }  // namespace vor::disk_adt

@@ -314,7 +314,8 @@ bool journal::redo_section(reader& section, adt::vector<target>& files) {
 bool journal::begin_anew(u64 most) {
     const u64 no_key = 0;
     // Synced, or new units could stand on the device among old ones that still count.
-    if (file.length() > begin && !(file.write(begin, &no_key, sizeof no_key) && file.sync()))
+    if (file.length() > begin &&
+        !(file.write(begin, &no_key, sizeof no_key) && (!lasts || file.sync())))
         return distrust(path);
     if (file.length() > most) (void)file.resize(most);
     std::random_device random;
@@ -346,7 +347,7 @@ bool journal::flush(const node_store* at_work) {
     if (frame_pool::is_full()) sweep(nullptr);
     // The next opening would look through all that one long statement took. On a full disk others
     // need the rest as well.
-    return on_stores(sync) && begin_anew(is_full ? begin : limit);
+    return (!lasts || on_stores(sync)) && begin_anew(is_full ? begin : limit);
 }
 
 // Does it with all stores, side by side, since much of the time is the device's. Where there is no
@@ -367,7 +368,7 @@ bool journal::on_stores(const std::function<bool(node_store&)>& work) {
 
 bool journal::sync() {
     const u64 now = end;
-    if (synced >= now) return true;
+    if (!lasts || synced >= now) return true;
     if (!file.sync()) return distrust(path);
     synced = now;
     return true;

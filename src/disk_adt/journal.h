@@ -48,6 +48,9 @@ public:
     static inline util::threshold limit{"journal", 64ul << 20, 4000};
     static inline util::threshold low_limit{"journal without a write cache", 4ul << 20, 1000};
 
+    // False: nothing waits for the device. Whoever says so syncs all files before they count.
+    bool lasts = true;
+
     journal() = default;
     ~journal();  // closes
     journal(const journal&) = delete;

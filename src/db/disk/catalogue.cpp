@@ -67,7 +67,8 @@ bool catalogue::create(const adt::vector<xstring>& names) {
         if (!write(i, names[i], nullptr)) return false;
     }
     // Until it has its full length, it doesn't count.
-    if (!meta.sync() || !meta.resize(slot_count * (name_length + detail_length))) return false;
+    if ((names.size && !meta.sync()) || !meta.resize(slot_count * (name_length + detail_length)))
+        return false;
     failed = path_of(dir, log_file);
     // A record that is there belongs to slots which are gone.
     return log.open(failed, rec_file::mode::create) && (log.length() == 0 || disarm(false));
@@ -204,9 +205,10 @@ bool catalogue::disarm(bool lasts) {
     return false;
 }
 
-// The files that a change is about to bring in: a table's directory or built columns.
+// The files that a change is about to bring in: a table's directory or a built column. Those of an
+// install are on the device already.
 bool catalogue::sync_new(op code, const xstring_view& name) const {
-    if (detail_length) return sync_files(dir, ".new");
+    if (detail_length) return code == op::install || sync_files(dir, ".new");
     return code != op::make || sync_files(path_of(dir, name), "");
 }
 

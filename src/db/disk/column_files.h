@@ -78,6 +78,7 @@ adt::vector<xstring> columns_in(const xstring& dir);
 bool sync_dir(const xstring& dir);
 // So are the files whose names end so.
 bool sync_files(const xstring& dir, const char* end);
+bool sync_files(const adt::vector<xstring>& dirs, const char* end);
 
 // A table's directory that isn't part of the database yet, or any more, has the sticky bit: what a
 // killed process leaves so may go, any other directory may hold somebody's data.

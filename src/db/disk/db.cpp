@@ -232,6 +232,7 @@ bool db::change_tables(catalogue_op code, const xstring& name,
                        const std::function<bool(u64 slot)>& work, std::function<void()> end_table,
                        u64 slot) {
     tables_of_dir files(dir);
+    files.lasts = log->lasts;
     files.close_files = std::move(end_table);
     const bool done = meta->change(code, name, files, work, slot);
     if (meta->is_half_way()) interrupted = true;
@@ -290,6 +291,20 @@ bool db::truncate_tab(const xstring& name) {
 
 xstring db::workshop() const {
     return path_of(dir, "meta.temp");
+}
+
+void db::sync_later() {
+    log->lasts = false;
+}
+
+bool db::sync() {
+    if (!commit_unit::settle(*this) || !flush_journal()) return false;
+    log->lasts = true;
+    adt::vector<xstring> all;
+    all.push_back(dir);
+    for (auto at = tables.begin(); at; at = tables.next(at))
+        all.push_back(path_of(dir, at->value.first));
+    return sync_files(all, "") || util::report_errno(dir);
 }
 
 // From the moment on at which the directory of the other database is called so, its content takes

@@ -96,6 +96,11 @@ public:
     // is left there.
     xstring workshop() const;
 
+    // For a database that is made there: no change waits for the device, until sync() has waited
+    // for all of them.
+    void sync_later();
+    [[nodiscard]] bool sync();
+
     // Takes over the content of a database that was made there, and closes it; the old content then
     // lies in its place. Takes the lock of both; no table pointer stays valid. False: nothing was
     // exchanged, or the next opening does the rest; then this one is closed.

@@ -135,7 +135,9 @@ bool field<T>::replace(field_builder<T>& content) {
     if (content.count() == 0) return true;
     if (!content.build()) return false;
     content.keep();
-    const bool replaced = disk_adt::swap_in(store()) && idx->swap_in();
+    const disk_adt::node_store* const index = idx->store();
+    const bool replaced = disk_adt::sync_new(store()) && (!index || disk_adt::sync_new(*index)) &&
+                          disk_adt::swap_in(store()) && idx->swap_in();
     reload();
     return replaced;
 }

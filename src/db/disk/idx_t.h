@@ -23,7 +23,7 @@ bool refill_index(disk_adt::node_store& store, bool unique, filler fill) {
         idx_builder<T> content({path.data, path.length - 3}, {.allow_repeat = !unique});
         if (!fill(content)) return false;
         if (content.count() == 0) return true;
-        return content.build() && disk_adt::swap_in(store);
+        return content.build() && disk_adt::sync_new(store) && disk_adt::swap_in(store);
     });
 }
 

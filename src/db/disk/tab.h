@@ -243,8 +243,8 @@ private:
     // for that, too.
     u64 build_all(const adt::vector<content>& contents) const;
 
-    // Puts the new contents in place, all or none: all columns of the table, whose rows then have
-    // the ids that were built, up to last_id. The journal is flushed before.
+    // Puts what build_all has built in place, all or none: all columns of the table, whose rows
+    // then have the ids that were built, up to last_id. The journal is flushed before.
     bool install(adt::vector<content>& contents, u64 last_id);
 
     bool import_rows(util::csv_rows& records, bool hex, const char* source);
@@ -282,6 +282,8 @@ private:
 
     // How often its rows were changed. For whoever has a lock that keeps others from doing so.
     u64 changes() const;
+
+    bool lasts() const;  // its changes wait for the device
 
     tab_fd* column_at(const xstring& column) const;  // null for an unknown name
     // Appends. False when one of the names is no column.

@@ -77,7 +77,7 @@ bool tab::can_add(const xstring& column, val_info type) const {
     if (type.index() == no_column_type)
         return util::refuse("the field named %.*s has no type.\n", column);
     return can_be_used() && !is_exists_field(column) && is_free(column) &&
-           commit_unit::settle(owner) && (!registered || owner.journal().sync());
+           commit_unit::settle(owner) && (!lasts() || owner.journal().sync());
 }
 
 bool tab::add_column(const xstring& column, val_info type, const fd_opt& opt) {
@@ -133,7 +133,7 @@ bool tab::add_built(const xstring& column, const column_def& def, column_builder
     pack(def, details);
     return change_columns(catalogue_op::make, column, [&](u64 slot) {
         built.keep();
-        return meta->write(slot, column, details) && (!registered || meta->sync()) &&
+        return meta->write(slot, column, details) && (!lasts() || meta->sync()) &&
                column_files::install_new(path_of_column(column)) &&
                open_column(column, def, last_id);
     });

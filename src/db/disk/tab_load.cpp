@@ -79,7 +79,7 @@ u64 tab::build_all(const adt::vector<content>& contents) const {
     util::side_by_side(contents.size, std::thread::hardware_concurrency(),
                        [&](u64 i) { built[i] = contents[i].built->build(); });
     const u64 whole = u64(std::find(built.begin(), built.end(), false) - built.begin());
-    if (whole < contents.size || sync_files(dir, ".new")) return whole;
+    if (whole < contents.size || !lasts() || sync_files(dir, ".new")) return whole;
     util::report_errno(dir);
     return 0;
 }

@@ -15,6 +15,7 @@
 #include "db/disk/db.h"
 #include "db/disk/tab.h"
 #include "db/disk/tab_fd.h"
+#include "disk_adt/journal.h"
 #include "util/new_file.h"
 #include "util/refuse.h"
 #include "util/settings.h"
@@ -151,7 +152,7 @@ bool tab::change_columns(catalogue_op code, const xstring& column,
     const bool was_open = is_open();
     bool closed = meta->is_half_way();
     columns_of_dir files(dir);
-    files.lasts = registered;
+    files.lasts = lasts();
     files.close_files = [&] {
         closed = true;
         earlier_changes = changes() + 1;
@@ -230,6 +231,10 @@ bool tab::columns_at(const name_list& names, row_target& out) const {
 
 tab_fd* tab::reference() const {
     return columns.count ? columns.begin()->value.second.get() : nullptr;
+}
+
+bool tab::lasts() const {
+    return registered && owner.journal().lasts;
 }
 
 u64 tab::changes() const {

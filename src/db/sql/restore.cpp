@@ -71,7 +71,8 @@ bool make_beside(disk::db& database, const work_on& make, const work_on& take) {
     bool done;
     {
         disk::db fresh(beside);
-        done = fresh.is_open() && make(fresh);
+        fresh.sync_later();
+        done = fresh.is_open() && make(fresh) && fresh.sync();
         if (done) {
             const std::unique_lock alone(sql::tmt);
             const u64 said = util::lines_said();

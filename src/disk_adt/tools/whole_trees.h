@@ -33,7 +33,7 @@ bool replace_content(avl_t<E, sized>& tree, auto fill) {
         const auto same = [](const E& a, const E& b) { return adt::order<E>::cmp(a, b) == 0; };
         const auto put = [&](const E& e) { return to.put(e); };
         if (!entries.each(same, put) || !to.finish()) return false;
-        const bool replaced = swap_in(store);
+        const bool replaced = sync_new(store) && swap_in(store);
         tree.reload();
         return replaced;
     });

@@ -123,7 +123,7 @@ bool tab::import_column(const xstring& name, auto give) {
     new_values values{*contents[0].built, alone ? nullptr : &ids};
     if (!give(*column, values) || (!alone && values.count != rows())) return false;
     if (values.count == 0) return true;  // the old ones stay
-    return contents[0].built->build() && install(contents, alone ? values.last_id : now_id());
+    return build_all(contents) && install(contents, alone ? values.last_id : now_id());
 }
 
 bool tab::import_from(const xstring& path, const xstring& column) {
