@@ -99,7 +99,7 @@ void prompt_loop(int& sd, const char* address, const char* version) {
     for (;;) {
         std::printf("%s:>", address);
         if (lines.next(line) != shell::input::line || line == "exit") return;
-        if (line.length == 0 || shell::run_command(line, version)) continue;
+        if (shell::run_command(line, version)) continue;
         try {
             run_statement(sd, line);
         } catch (const std::bad_alloc&) {  // the rest of the reply would be taken for the next one

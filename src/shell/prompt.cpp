@@ -12,6 +12,7 @@
 #include <utility>
 
 #include "algorithm/str.h"
+#include "db/comment.h"
 
 namespace vor::shell {
 
@@ -37,6 +38,19 @@ constexpr char help_text[] =
     "    version   show version.\n"
     "    cls       clear screen.\n"
     "              all other string will as be a sql to execute.\n";
+
+// Nothing but blanks and comments.
+bool says_nothing(const xstring& line) {
+    const char* at = line.data;
+    const char* const end = line.data + line.length;
+    while (at != end) {
+        const bool is_blank = *at == ' ' || (*at >= '\t' && *at <= '\f');
+        const char* const behind = is_blank ? at + 1 : db::behind_comment(at, end);
+        if (!behind || behind == at) return false;
+        at = behind;
+    }
+    return true;
+}
 
 constexpr char cut_text[] =
     "not executed: a line from a terminal has at most 4093 bytes. Longer ones can come from a "
@@ -111,6 +125,7 @@ bool line_reader::fill() {
 }
 
 bool run_command(const xstring& line, const char* version_line) {
+    if (says_nothing(line)) return true;
     if (starts_with(line, "help")) {
         std::fputs(help_text, stdout);
     } else if (starts_with(line, "version")) {

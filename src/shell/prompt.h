@@ -43,8 +43,8 @@ private:
     bool at_end = false;
 };
 
-// Runs "help", "version" and "cls", which are known by their first letters alone. False: the line
-// is something else.
+// Runs "help", "version" and "cls", which are known by their first letters alone, and passes over a
+// line without anything but comments. False: the line is something else.
 bool run_command(const adt::string::xstring& line, const char* version_line);
 
 }  // namespace vor::shell

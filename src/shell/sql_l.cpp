@@ -86,7 +86,7 @@ void prompt_loop(db::disk::db& database) {
         std::fputs("qel_db_local:>", stdout);
         if (lines.next(line) != shell::input::line || algorithm::str::starts_with(line, "exit"))
             return;
-        if (line.length && !shell::run_command(line, version)) run_statement(engine, line, set);
+        if (!shell::run_command(line, version)) run_statement(engine, line, set);
     }
 }
 

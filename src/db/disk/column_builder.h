@@ -35,6 +35,8 @@ public:
     // would hold a value twice or a write failed; no new file is left then.
     virtual bool build() = 0;
 
+    val repeated;  // that value, or NULL
+
     // The new files are somebody else's now: they are being put in place.
     virtual void keep() = 0;
 };

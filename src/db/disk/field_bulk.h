@@ -90,7 +90,9 @@ private:
         for (u64 at = 0; at < earlier.size(); at += block * sizeof(entry)) {
             if (!earlier.read(at, some.data, block * sizeof(entry)) || !take(some)) return false;
         }
-        return take(latest) && rows.finish() && idx.build();
+        const bool done = take(latest) && rows.finish() && idx.build();
+        repeated = std::move(idx.repeated);
+        return done;
     }
 
     const u64 block = bytes_of_a_block / sizeof(entry) + 1;

@@ -4,6 +4,7 @@
 
 #include "db/disk/slot_file.h"
 #include "db/types.h"
+#include "db/val.h"
 #include "disk_adt/bulk_build.h"
 #include "disk_adt/entry_sorter.h"
 #include "util/settings.h"
@@ -29,6 +30,8 @@ public:
     [[nodiscard]] bool add(const field_sv<T>& e) { return entries.add({e}); }
     u64 count() const { return entries.count(); }
 
+    val repeated;  // what kept a unique index from being built; else NULL
+
     // False when a unique index would hold a value twice, a direct-mapped one has no place for one,
     // or the disk failed. No file is left then.
     [[nodiscard]] bool build() {
@@ -53,10 +56,12 @@ private:
 
     template <class taker>
     bool each(taker put) {
-        const auto repeated = [&](const auto& a, const auto& b) {
-            return !opt.allow_repeat && adt::order<T>::cmp(a.value, b.value) == 0;
+        const auto repeats = [&](const auto& a, const auto& b) {
+            if (opt.allow_repeat || adt::order<T>::cmp(a.value, b.value) != 0) return false;
+            repeated = val(a.value);
+            return true;
         };
-        return entries.each(repeated, put);
+        return entries.each(repeats, put);
     }
 
     const adt::string::xstring column;

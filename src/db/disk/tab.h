@@ -242,6 +242,7 @@ private:
     // first that failed. They are on the device then: whoever waits for the exchange doesn't wait
     // for that, too.
     u64 build_all(const adt::vector<content>& contents) const;
+    bool refuse_content(const content& not_built) const;  // says why
 
     // Puts what build_all has built in place, all or none: all columns of the table, whose rows
     // then have the ids that were built, up to last_id. The journal is flushed before.

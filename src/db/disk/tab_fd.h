@@ -87,6 +87,8 @@ struct tab_fd {
 
     // Says why a column of that name and type can't have the value, which is no fault of its rows.
     static bool refuse(const adt::string::xstring_view& name, val_info type, const val& v);
+    // The same for a value that a unique column has.
+    bool refuse_repeat(const adt::string::xstring_view& table, const val& v) const;
 
     // ---- The whole column
 

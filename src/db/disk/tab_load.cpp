@@ -84,6 +84,12 @@ u64 tab::build_all(const adt::vector<content>& contents) const {
     return 0;
 }
 
+bool tab::refuse_content(const content& not_built) const {
+    const auto& [column, built] = not_built;
+    if (!built->repeated.is_null()) column->refuse_repeat(tab_name, built->repeated);
+    return util::refuse("the column named %.*s insert failed.\n", column->name());
+}
+
 bool tab::load_columns(const xstring& path, const xstring& separator, bool hex, bool big) {
     if (!can_be_used()) return false;
     if (columns.count == 0) return util::check_csv_or_csvs(path, separator);
@@ -113,8 +119,7 @@ bool tab::load_columns(const xstring& path, const xstring& separator, bool hex, 
     if (!read_rows(records, from, big, rows)) return false;
     if (rows == 0) return true;  // the old rows stay
     const u64 built = build_all(contents);
-    if (built < contents.size)
-        return util::refuse("the column named %.*s insert failed.\n", from[built].name);
+    if (built < contents.size) return refuse_content(contents[built]);
     const exchange_locks alone(*this);
     return install(contents, rows);
 }

@@ -26,8 +26,7 @@ bool refuse_value(const tab& table, tab_fd& column, const val& v) {
     // A direct-mapped column doesn't take all values of its type.
     if (!cell || !column.select(op_type::eq, *cell, {}, having))
         return tab_fd::refuse(column.name(), column.vi, v);
-    return util::refuse("the field named %.*s of %.*s has %.*s already.\n", column.name(),
-                        table.name(), val::shown_str(v));
+    return column.refuse_repeat(table.name(), v);
 }
 
 // The same for the first value of many that doesn't fit.

@@ -6,6 +6,7 @@
 
 #include "algorithm/parser.h"
 #include "algorithm/str.h"
+#include "db/comment.h"
 #include "db/fn.h"
 
 namespace vor::db::sql {
@@ -23,28 +24,6 @@ const char* fail(const char* at) {
 const char* prefixed(const char* at, const char* end, char letter, bool (*digit)(char)) {
     if (end - at < 3 || at[0] != '0' || at[1] != letter || !digit(at[2])) return fail(at);
     return std::find_if_not(at + 2, end, digit);
-}
-
-const char* line_comment(const char* at, const char* end) {
-    const char* feed = std::find(at, end, '\n');
-    return feed == end ? end : feed + 1;
-}
-
-// Only comments of its own kind nest inside. One pass, whatever is left open.
-const char* block_comment(const char* at, const char* end) {
-    u64 depth = 0;
-    while (end - at > 1) {
-        if (at[0] == '/' && at[1] == '*') {
-            ++depth;
-            at += 2;
-        } else if (at[0] == '*' && at[1] == '/') {
-            at += 2;
-            if (--depth == 0) return at;
-        } else {
-            ++at;
-        }
-    }
-    return fail(end);
 }
 
 }  // namespace
@@ -79,12 +58,8 @@ const char* eval_fn_name(const char* at, const char* end) {
 }
 
 const char* eval_comment(const char* at, const char* end) {
-    const auto begins = [=](char second) {
-        return end - at > 1 && at[0] == '/' && at[1] == second;
-    };
-    if (begins('*')) return block_comment(at, end);
-    if (begins('/') || (at != end && *at == '#')) return line_comment(at, end);
-    return fail(at);
+    const char* const behind = behind_comment(at, end);
+    return behind && behind != at ? behind : fail(behind ? at : end);
 }
 
 }  // namespace vor::db::sql

@@ -90,15 +90,12 @@ bool tab::import_csvs_from_str(const xstring& text, const xstring& separator) {
 bool tab::load_bins(const name_list& names, const adt::vector<xstring>& paths) {
     row_target to;
     if (names.size != paths.size || !resolve(names, to)) return false;
-    const auto refuse = [&](u64 column) {
-        return util::refuse("the column named %.*s insert failed.\n", names[column]);
-    };
     adt::vector<content> contents;
     u64 rows = 0;
     for (u64 c = 0; c < to.size; ++c) {
         contents.push_back({to[c], to[c]->builder()});
         new_values values{*contents[c].built};
-        if (!read_values_t[to[c]->type](paths[c], values)) return refuse(c);
+        if (!read_values_t[to[c]->type](paths[c], values)) return refuse_content(contents[c]);
         if (c && values.count != rows) {
             return util::refuse("load column named %.*s failed(with different row after insert)!\n",
                                 names[c]);
@@ -107,7 +104,7 @@ bool tab::load_bins(const name_list& names, const adt::vector<xstring>& paths) {
     }
     if (rows == 0) return true;  // the old ones stay
     const u64 built = build_all(contents);
-    return built < contents.size ? refuse(built) : install(contents, rows);
+    return built < contents.size ? refuse_content(contents[built]) : install(contents, rows);
 }
 
 // The table's only column may get any rows. Others must keep theirs, or they would be out of step:

@@ -101,7 +101,7 @@ TEST_F(tab_files, loads_value_files) {
         {"s n", {s, dir / "none"}, "the column named n insert failed.\nrefused", before.data()},
         {"s n",
          {s, file<i32>("twice", {5, 6, 5})},
-         "the column named n insert failed.\nrefused",
+         "the field named n of two has 5 already.\nthe column named n insert failed.\nrefused",
          before.data()},
         {"s n",
          {s, file<i32>("short", {5, 6})},
