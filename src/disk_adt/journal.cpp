@@ -113,7 +113,7 @@ private:
 
 bool journal::commit(node_store* const* group, u64 count) {
     const std::lock_guard hold(lock);
-    bool ok = !distrusted || report(path, "a file could not be synced, open the database anew");
+    bool ok = !distrusted || is_usable();
     for (u64 i = 0; i < count; ++i) ok = ok && !group[i]->has_failed();
     ok = ok && write_unit(group, count);
     for (u64 i = 0; ok && i < count; ++i) group[i]->settle();
@@ -374,6 +374,11 @@ bool journal::sync() {
     return true;
 }
 
+bool journal::is_usable() const {
+    if (distrusted) return report(path, "a file could not be synced, open the database anew");
+    return !stuck || report(path, "earlier changes wait until the database is opened anew");
+}
+
 bool journal::distrust(const xstring& of) {
     distrusted = true;
     return report_errno(of);
@@ -427,7 +432,7 @@ bool journal::close() {
 
 bool journal::admits(const xstring& file) const {
     if (!is_open()) return report(path, "not open");
-    if (stuck) return report(file, "earlier changes wait until the database is opened anew");
+    if (stuck) return is_usable();
     return (file.length > dir_len && memcmp(file.data, path.data, dir_len) == 0) ||
            report(file, "not in the directory of the journal");
 }

@@ -96,6 +96,9 @@ public:
     // open() repeats all. Prints errno. Always false.
     bool distrust(const adt::string::xstring& file);
 
+    // False, after a message: only the next open() brings the record files up to date again.
+    bool is_usable() const;
+
     // Flushes and cuts the file back to its owner's part. All stores must have been closed.
     [[nodiscard]] bool close();
 

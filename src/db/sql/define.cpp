@@ -5,6 +5,7 @@
 #include "db/disk/large_change.h"
 #include "db/sql/evaluators.h"
 #include "db/sql/literals.h"
+#include "disk_adt/journal.h"
 #include "util/refuse.h"
 
 namespace vor::db::sql {
@@ -130,7 +131,9 @@ bool eval_truncate(sql& engine, const node& statement, dataset&) {
     tab* table = table_of(engine.database, statement);
     if (!table) return false;
     // The second try: the change that was left here has failed.
-    if (!engine.later) return util::refuse("the table could not be emptied.\n");
+    if (!engine.later)
+        return engine.database.journal().is_usable() &&
+               util::refuse("the table could not be emptied.\n");
     *engine.later = std::make_unique<disk::large_change>(*table);
     return true;
 }

@@ -11,6 +11,7 @@
 #include "db/sql/statement_locks.h"
 #include "db/sql/statements.h"
 #include "db/sql/syntax_error.h"
+#include "disk_adt/journal.h"
 #include "disk_adt/node_store.h"
 #include "util/process.h"
 #include "util/refuse.h"
@@ -83,9 +84,13 @@ bool sql::execute(const node& tree, dataset& out) {
         const auto start = std::chrono::steady_clock::now();
         const u64 said = util::lines_said(), damage = disk_adt::node_store::damage_met();
         const bool done = guarded([&] { return run(statement, needs, out); });
-        // The file was named when it was met for the first time.
-        if (!done && said == util::lines_said() && damage != disk_adt::node_store::damage_met())
-            util::refuse("a damaged file keeps rows from being found.\n");
+        if (!done && said == util::lines_said()) {
+            // The file was named when it was met for the first time.
+            if (damage != disk_adt::node_store::damage_met())
+                util::refuse("a damaged file keeps rows from being found.\n");
+            else
+                (void)database.journal().is_usable();
+        }
         if (std::chrono::steady_clock::now() - start > long_time) util::trim_memory();
         try {
             tidy_up(database);

@@ -1,4 +1,5 @@
-// A full disk refuses statements; the next ones work as soon as there is room.
+// A full disk refuses statements; the next ones work as soon as there is room. A broken one refuses
+// them until the database is opened anew.
 
 #include <sys/resource.h>
 
@@ -66,6 +67,28 @@ TEST(full_disk, refuses_a_new_table_and_nothing_after_it) {
                               "truncate table t", "insert into t (a) values (1)", "drop table n"})
             ASSERT_EQ(e.run(s), "ok") << s;
     }
+}
+
+TEST(broken_disk, refuses_every_change_with_one_reason) {
+    engine e;
+    e.make_file("file t.csv: a⏎7⏎");
+    for (const char* s : {"create table t (a i32())", "insert into t (a) values (1), (2)"})
+        ASSERT_EQ(e.run(s), "ok");
+    {
+        const sync_fails_at first(1);
+        EXPECT_EQ(e.run("drop table t"), "refused \"qdb/meta.undo.log: Input/output error.\"");
+    }
+    for (const char* s : {"drop table t", "alter table t rename a b", "alter table t drop a",
+                          "alter table t modify a i8(true)", "truncate table t",
+                          "insert into t (a) values (3)", "update t set a = 5 where a == 1",
+                          "delete from t", "load t from csv path = \"t.csv\""})
+        EXPECT_EQ(e.run(s),
+                  "refused \"qdb/meta.undo.log: a file could not be synced, open the database "
+                  "anew.\"")
+            << s;
+    e.reopen();
+    EXPECT_EQ(e.run("select a from t"), "a: 1; 2");
+    EXPECT_EQ(e.run("drop table t"), "ok");
 }
 
 // Somebody may have limited how long files get.
