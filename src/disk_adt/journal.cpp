@@ -217,6 +217,30 @@ public:
         return number;
     }
 
+    // The sections of the next unit. False, and nothing is taken: it isn't whole, or has another key.
+    bool take_unit(u64 key, reader& sections) {
+        reader next = *this;
+        const u64 unit_key = next.get<u64>();
+        const u64 len = next.get<u64>();
+        const u8* const bytes = next.take(len);
+        const u64 sum = next.get<u64>();
+        if (next.damaged || unit_key != key || sum != add_sum(key, bytes, len)) return false;
+        sections = reader(bytes, len);
+        *this = next;
+        return true;
+    }
+
+    // Passes over what is no unit of that key. False: there is none.
+    bool find_unit(u64 key) {
+        reader sections = *this;
+        while (const void* found = memmem(at, left, &key, sizeof key)) {
+            take(static_cast<u64>(static_cast<const u8*>(found) - at));
+            if (reader(*this).take_unit(key, sections)) return true;
+            take(1);
+        }
+        return false;
+    }
+
     const u8* at;
     u64 left;
     bool damaged = false;
@@ -252,26 +276,19 @@ bool journal::redo() {
     adt::vector<target> files;
     reader units(all.data + begin, all.size - begin);
     util::progress progress(path, "repeating finished statements");
-    for (u64 first = 0;;) {
-        const u8* start = units.at;
-        const u64 unit_key = units.get<u64>();
-        const u64 len = units.get<u64>();
-        const u8* bytes = units.take(len);
-        const u64 sum = units.get<u64>();
-        if (!first) first = unit_key;
-        if (units.damaged || unit_key != first || !first || sum != add_sum(first, bytes, len)) {
-            // It was not finished or a power cut took it, unless it is known to have been synced.
-            const u64 left = static_cast<u64>(all.data + all.size - start);
-            const u64 mark[] = {first, 0, first};
-            if (first && memmem(start, left, mark, sizeof mark)) return report(path, "damaged");
-            break;
-        }
-        reader sections(bytes, len);
+    const u64 first = reader(units).get<u64>();  // 0: there is no unit
+    reader sections = units;
+    while (first && units.take_unit(first, sections)) {
         while (sections.left) {
             if (!redo_section(sections, files)) return false;
             progress.show(all.size - units.left - sections.left, all.size);
         }
     }
+    // What follows was not finished or a power cut took it, unless it is known to have been synced.
+    const u64 mark[] = {first, 0, first};
+    if (first && memmem(units.at, units.left, mark, sizeof mark)) return report(path, "damaged");
+    if (first && units.find_unit(first))
+        report(path, "broken off: finished statements that stood behind that place are lost");
     for (target& t : files) {
         if (t.file.is_open() && !(t.file.write(0, &t.head, sizeof t.head) && t.file.sync()))
             return report_errno(t.path);

@@ -1,6 +1,9 @@
 #include "util/load_settings.h"
 
+#include <cerrno>
+
 #include "util/read_file.h"
+#include "util/refuse.h"
 #include "util/settings.h"
 
 namespace vor::util {
@@ -10,7 +13,12 @@ using algorithm::toml;
 
 const toml::table* read_toml_file(const char* path, toml& reader) {
     xstring text;
-    return read_text_file(path, text) && text.length ? reader.parse(text) : nullptr;
+    errno = 0;
+    if (!read_text_file(path, text) && errno && errno != ENOENT) report_errno(path);
+    if (!text.length) return nullptr;
+    const toml::table* const root = reader.parse(text);
+    if (!root) refuse("%s has a mistake there: nothing in it counts.\n", path);
+    return root;
 }
 
 namespace {

@@ -6,8 +6,8 @@
 
 namespace vor::util {
 
-// The root table, which lives as long as the reader. Null when the file is missing, empty or no
-// TOML.
+// The root table, which lives as long as the reader. Null when the file is missing, empty or, after
+// a message, can't be read.
 const algorithm::toml::table* read_toml_file(const char* path, algorithm::toml& reader);
 
 // Takes the tables `cache`, `big_csv` and `log`, as far as they are there. A `cache` table that

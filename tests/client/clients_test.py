@@ -77,6 +77,7 @@ class NetworkShellTest(unittest.TestCase):
         table = '\n|-a-| \n|   |\n| 8 |\nexecute successful, use time: 0 us.\n'
         dialogue = [
             ('', ''),
+            ('# a comment', ''),
             ('two rows', table),
             ('in single bytes', table),
             ('no columns', 'execute successful, use time: 0 us.\n'),

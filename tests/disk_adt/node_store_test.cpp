@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "disk_adt/file_bytes.h"
+#include "printed.h"
 #include "temp_dir.h"
 
 using namespace vor::disk_adt;
@@ -97,8 +98,6 @@ TEST_F(node_store_test, writes_units_byte_for_byte) {
                        second + sum(second));
 }
 
-// A unit that is not whole didn't reach the device before a power cut, or its process didn't finish
-// it. It is damaged when the mark of a sync stands behind it.
 TEST_F(node_store_test, the_journal_gives_back_what_one_long_operation_took) {
     ASSERT_TRUE(open());
     const string one = record('x');
@@ -111,6 +110,8 @@ TEST_F(node_store_test, the_journal_gives_back_what_one_long_operation_took) {
     EXPECT_LE(std::filesystem::file_size(path), journal::limit);
 }
 
+// A unit that is not whole didn't reach the device before a power cut, or its process didn't finish
+// it. It is damaged when the mark of a sync stands behind it.
 TEST_F(node_store_test, a_journal_damaged_in_the_middle_is_refused) {
     ASSERT_TRUE(open());
     insert('a');
@@ -125,7 +126,10 @@ TEST_F(node_store_test, a_journal_damaged_in_the_middle_is_refused) {
             damaged[at] ^= 4;
             const temp_dir other;
             save(other / "meta.undo.log", damaged);
-            EXPECT_EQ(journal().open(other / "meta.undo.log"), !synced);
+            const string said = printed_by(
+                [&] { EXPECT_EQ(journal().open(other / "meta.undo.log"), !synced); });
+            // Nobody misses the last one, which may not have been finished.
+            EXPECT_EQ(said.find("are lost") != string::npos, !synced && at < second) << said;
         }
     }
 }

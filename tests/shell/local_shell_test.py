@@ -17,6 +17,10 @@ from server import PATIENCE, PROGRAMS, Program, many_rows, small_machine
 SESSION = '''\
 create table t (a i32(), b string8(true))
 
+# a comment
+  // one more /*
+/* and /* another */ one */ # too
+/* not closed
 insert into t (a, b) values (1, "x")
 insert into t (a, b) values (1, "y")
 select * from t
@@ -30,7 +34,9 @@ select 1'''
 ANSWERS = '''\
 load configuration failed
 qel_db_local:>execute time: N us
-qel_db_local:>qel_db_local:>execute time: N us
+qel_db_local:>qel_db_local:>qel_db_local:>qel_db_local:>qel_db_local:>parse error at position: 13, at the end
+execute failed! and time: N us
+qel_db_local:>execute time: N us
 qel_db_local:>the field named a of t has 1 already.
 execute failed! and time: N us
 qel_db_local:>

@@ -4,6 +4,7 @@
 
 #include <fstream>
 
+#include "printed.h"
 #include "temp_dir.h"
 #include "util/settings.h"
 
@@ -41,6 +42,20 @@ TEST(load_settings, counts) {
         EXPECT_EQ(util::external_sort_count, c.sort);
         EXPECT_EQ(util::csv_once_size, c.csv);
     }
+}
+
+TEST(load_settings, a_file_that_cannot_be_read_is_named) {
+    const temp_dir dir;
+    const std::string path = dir.path + "/a.toml", below = path + "/b";
+    std::ofstream(path) << "[log\n";
+    algorithm::toml reader;
+    const auto said = [&](const std::string& file) {
+        return printed_by([&] { EXPECT_FALSE(util::read_toml_file(file.c_str(), reader)); });
+    };
+    EXPECT_EQ(said(path), "error at position: 4\n" + path +
+                              " has a mistake there: nothing in it counts.\n");
+    EXPECT_EQ(said(below), below + ": Not a directory.\n");
+    EXPECT_EQ(said(dir.path + "/none"), "");
 }
 
 TEST(load_settings, byte_order_mark_is_skipped) {
