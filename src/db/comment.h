@@ -1,5 +1,5 @@
-// Comments in SQL text: "#" and "//" up to the end of the line, "/*" up to its own "*/", since these
-// nest.
+// Comments in SQL text: "#" and "//" up to the end of the line, "/*" up to its own "*/", since
+// these nest.
 
 #pragma once
 

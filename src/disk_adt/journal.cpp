@@ -217,7 +217,7 @@ public:
         return number;
     }
 
-    // The sections of the next unit. False, and nothing is taken: it isn't whole, or has another key.
+    // The sections of the next unit. False: it isn't whole or has another key, and stays.
     bool take_unit(u64 key, reader& sections) {
         reader next = *this;
         const u64 unit_key = next.get<u64>();

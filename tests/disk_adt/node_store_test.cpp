@@ -126,8 +126,8 @@ TEST_F(node_store_test, a_journal_damaged_in_the_middle_is_refused) {
             damaged[at] ^= 4;
             const temp_dir other;
             save(other / "meta.undo.log", damaged);
-            const string said = printed_by(
-                [&] { EXPECT_EQ(journal().open(other / "meta.undo.log"), !synced); });
+            const string said =
+                printed_by([&] { EXPECT_EQ(journal().open(other / "meta.undo.log"), !synced); });
             // Nobody misses the last one, which may not have been finished.
             EXPECT_EQ(said.find("are lost") != string::npos, !synced && at < second) << said;
         }

@@ -52,8 +52,8 @@ TEST(load_settings, a_file_that_cannot_be_read_is_named) {
     const auto said = [&](const std::string& file) {
         return printed_by([&] { EXPECT_FALSE(util::read_toml_file(file.c_str(), reader)); });
     };
-    EXPECT_EQ(said(path), "error at position: 4\n" + path +
-                              " has a mistake there: nothing in it counts.\n");
+    EXPECT_EQ(said(path),
+              "error at position: 4\n" + path + " has a mistake there: nothing in it counts.\n");
     EXPECT_EQ(said(below), below + ": Not a directory.\n");
     EXPECT_EQ(said(dir.path + "/none"), "");
 }

@@ -78,10 +78,10 @@ TEST(broken_disk, refuses_every_change_with_one_reason) {
         const sync_fails_at first(1);
         EXPECT_EQ(e.run("drop table t"), "refused \"qdb/meta.undo.log: Input/output error.\"");
     }
-    for (const char* s : {"drop table t", "alter table t rename a b", "alter table t drop a",
-                          "alter table t modify a i8(true)", "truncate table t",
-                          "insert into t (a) values (3)", "update t set a = 5 where a == 1",
-                          "delete from t", "load t from csv path = \"t.csv\""})
+    for (const char* s :
+         {"drop table t", "alter table t rename a b", "alter table t drop a",
+          "alter table t modify a i8(true)", "truncate table t", "insert into t (a) values (3)",
+          "update t set a = 5 where a == 1", "delete from t", "load t from csv path = \"t.csv\""})
         EXPECT_EQ(e.run(s),
                   "refused \"qdb/meta.undo.log: a file could not be synced, open the database "
                   "anew.\"")
