@@ -92,7 +92,12 @@ xstring hint(const xstring_view& text, const char* at, const xstring_view& found
     if (at != text.data && at[-1] == '\'') return "texts stand in double quotes";
     if (at != text.data + text.length && *at == '\r')
         return "lines must end with a line feed alone, without a carriage return";
-    if (expects("<=") && !expects("==") && !expects("!="))
+    // In a where, only 1 < a <= 5 begins with a value.
+    const bool has_value_first =
+        (expects("<=") || expects(">=")) && !expects("==") && !expects("!=");
+    const bool wants_its_column = before != text.data && std::strchr("<>=", before[-1]) &&
+                                  expects("a column's name") && !expects("a value");
+    if (has_value_first || wants_its_column)
         return "a column stands first, as in a > 5; what is computed goes behind: inner on ...";
     // Behind "string" a number is missing.
     const bool is_called = at != text.data && found.length && *found.data == '(' && is_word(at[-1]);
