@@ -46,8 +46,8 @@ bool prepare(const column& c, operands& values) {
     for (val& v : values) {
         const val read = c.type.is_integer() ? v : val::val_x2val(v, c.type);
         if (read.is_null() || (c.type.is_integer() && !v.info().is_numeric()))
-            return util::refuse("the field named %.*s doesn't compare with %.*s\n", c.name,
-                                val::shown_str(v));
+            return util::refuse("the field named %.*s of type %s doesn't compare with %.*s\n",
+                                c.name, disk::type_name_t[c.type.index()], val::shown_str(v));
         v = read;
     }
     if (!std::is_sorted(values.begin(), values.end(), adt::key_less<val>))
