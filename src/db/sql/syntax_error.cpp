@@ -88,7 +88,8 @@ xstring hint(const xstring_view& text, const char* at, const xstring_view& found
         if (found == habit.found && expects(habit.expected)) return xstring(habit.hint);
     const char* before = at;
     while (before != text.data && before[-1] == ' ') --before;
-    if (before != text.data && before[-1] == ';') return "only one statement at a time";
+    if (before != text.data && before[-1] == ';' && !expects("\""))
+        return "only one statement at a time";
     if (at != text.data && at[-1] == '\'') return "texts stand in double quotes";
     if (at != text.data + text.length && *at == '\r')
         return "lines must end with a line feed alone, without a carriage return";
