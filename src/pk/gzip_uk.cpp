@@ -287,8 +287,9 @@ bool gzip_uk_file(const xstring& path, new_file& to) {
                                                        std::fclose);
     if (!source) return util::refuse("open file '%.*s' failed\n", path);
     if (path.length <= 3) return fail("gzip unpk failed");
-    if (!uk_gz_h(source.get())) return fail("read file '' failed");  // it names no content
-    return unpack(source.get(), to) || fail("gzip unpk failed");
+    if (uk_gz_h(source.get()) && (unpack(source.get(), to) || fail("gzip unpk failed")))
+        return true;
+    return to.is_whole() && util::refuse("read file '%.*s' failed\n", path);
 }
 
 }  // namespace vor::pk

@@ -250,10 +250,14 @@ TEST(backup, of_a_file_that_is_none) {
     std::ofstream("a.z") << "no backup";
     std::filesystem::create_directory("dir.gz");
     EXPECT_EQ(e.run("restore path = \"nosuch.gz\""), "refused \"open file 'nosuch.gz' failed\"");
-    EXPECT_EQ(e.run("restore path = \"text.gz\""), "refused \"read file '' failed\"");
+    EXPECT_EQ(e.run("restore path = \"text.gz\""), "refused \"read file 'text.gz' failed\"");
     EXPECT_EQ(e.run("restore path = \"a.z\""), "refused \"gzip unpk failed\"");
     EXPECT_EQ(e.run("restore path = \"dir.gz\""), "refused \"open file 'dir.gz' failed\"");
     EXPECT_EQ(files(), 4u);
+    EXPECT_EQ(e.run("backup path = \"half.gz\""), "ok");
+    std::filesystem::resize_file("half.gz", std::filesystem::file_size("half.gz") - 9);
+    EXPECT_EQ(e.run("restore path = \"half.gz\""),
+              "refused \"size = 10 is error\" \"gzip unpk failed\" \"read file 'half.gz' failed\"");
 }
 
 }  // namespace
