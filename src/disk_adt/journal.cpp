@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <chrono>
 #include <random>
 #include <shared_mutex>
 
@@ -23,8 +22,6 @@ using adt::string::xstring;
 namespace {
 
 util::threshold send_at_once{"journal sent at once", 4ul << 20, 100};
-util::threshold at_once{"files written at once", 16, 2};
-util::threshold worth_a_thread{"microseconds of writing worth a thread", 100, 0};
 util::threshold most_buffered{"journal unit in memory", 4ul << 20, 64};
 
 bool report(const xstring& path, const char* what) {
@@ -367,19 +364,14 @@ bool journal::flush(const node_store* at_work) {
     return (!lasts || on_stores(sync)) && begin_anew(is_full ? begin : limit);
 }
 
-// Does it with all stores, side by side, since much of the time is the device's. Where there is no
-// device, as in memory, threads would take longer than all of them. Asks for no memory that it
-// can't do without, since closing a store comes here.
+// Does it with all stores. Asks for no memory that it can't do without, since closing a store comes
+// here.
 bool journal::on_stores(const std::function<bool(node_store&)>& work) {
     std::atomic<bool> ok = true;
     const auto work_on = [&](u64 i) {
         if (!work(*stores[i])) ok = false;
     };
-    u64 done = 0;
-    using std::chrono::steady_clock;
-    const auto enough = steady_clock::now() + std::chrono::microseconds(worth_a_thread);
-    while (done < stores.size && steady_clock::now() < enough) work_on(done++);
-    util::side_by_side(stores.size - done, at_once, [&](u64 i) { work_on(done + i); });
+    util::wait_side_by_side(stores.size, std::ref(work_on));  // a copy of it would need memory
     return ok;
 }
 

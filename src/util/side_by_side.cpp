@@ -2,13 +2,18 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <exception>
 #include <future>
 #include <vector>
 
 #include "util/process.h"
+#include "util/threshold.h"
 
 namespace vor::util {
+
+static threshold waits_at_once{"waits for the device at once", 16, 2};
+static threshold worth_threads{"microseconds of waiting worth threads", 3000, 0};
 
 // A stack counts whole, and the system's library keeps it for the next thread: statements would
 // lack what several of them take from little memory.
@@ -28,6 +33,14 @@ void side_by_side(u64 count, u64 threads, const std::function<void(u64)>& work) 
     }
     take();
     for (std::future<void>& other : others) other.get();
+}
+
+void wait_side_by_side(u64 count, const std::function<void(u64)>& work) {
+    using std::chrono::steady_clock;
+    const auto enough = steady_clock::now() + std::chrono::microseconds(worth_threads);
+    u64 done = 0;
+    while (done < count && steady_clock::now() < enough) work(done++);
+    side_by_side(count - done, waits_at_once, [&](u64 i) { work(done + i); });
 }
 
 }  // namespace vor::util

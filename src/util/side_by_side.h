@@ -12,4 +12,8 @@ namespace vor::util {
 // back when all are done.
 void side_by_side(u64 count, u64 threads, const std::function<void(u64)>& work);
 
+// The same for work that mostly waits for the device. Where there is none, as in memory, threads
+// would take longer than all of it: they come when it hasn't ended soon.
+void wait_side_by_side(u64 count, const std::function<void(u64)>& work);
+
 }  // namespace vor::util

@@ -7,16 +7,13 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
-#include <chrono>
 #include <climits>
 #include <cstdio>
 #include <cstring>
-#include <functional>
 
 #include "algorithm/str.h"
 #include "disk_adt/rec_file.h"
 #include "util/side_by_side.h"
-#include "util/threshold.h"
 
 namespace vor::db::disk {
 
@@ -34,9 +31,6 @@ constexpr const char* built_suffixes[] = {".us", ".dt", ".iu", ".ix", ".ih"};
 
 // What the others are made from.
 constexpr const char* sources[] = {".dt", ".ix", ".ih"};
-
-constexpr u64 waits = 16;  // for the device, at once
-util::threshold worth_threads{"microseconds of waiting worth threads", 3000, 0};
 
 constexpr const char* aside = ".will_delete";
 constexpr const char* fresh = ".new";
@@ -197,39 +191,30 @@ bool sync_dir(const xstring& dir) {
     return handle && ::fsync(::dirfd(handle.get())) == 0;
 }
 
-// Threads are worth it when the device is slow, which ends many waits at once, or the files many.
-static void side_by_side(u64 count, const std::function<void(u64)>& work) {
-    using std::chrono::steady_clock;
-    const auto enough = steady_clock::now() + std::chrono::microseconds(worth_threads);
-    u64 done = 0;
-    while (done < count && steady_clock::now() < enough) work(done++);
-    util::side_by_side(count - done, waits, [&](u64 i) { work(done + i); });
-}
-
 // All are on their way before the first is waited for.
 bool sync_files(const adt::vector<xstring>& dirs, const char* end) {
     adt::vector<xstring> files;
     for (const xstring& dir : dirs) {
         const dir_handle handle(::opendir(dir.data));
         if (!handle) return false;
-        while (const dirent* entry = ::readdir(handle.get())) {
-            if (entry->d_type != DT_DIR && ends_with(xstring_view(entry->d_name), end))
+        while (const dirent* entry = ::readdir(handle.get()))
+            if (ends_with(xstring_view(entry->d_name), end))
                 files.push_back(path_of(dir, entry->d_name));
-        }
     }
     std::atomic<int> fault = 0;
     const auto sync_file = [&](u64 i, bool wait) {
         disk_adt::rec_file file;
         if (!file.open(files[i], disk_adt::rec_file::mode::existing)) {
-            if (errno != ENOENT) fault = errno;  // a reader may have made it, and moved it away
+            // A reader may have made it, and moved it away.
+            if (errno != ENOENT && errno != EISDIR) fault = errno;
         } else if (!wait) {
             file.send();
         } else if (!file.sync()) {
             fault = errno;
         }
     };
-    side_by_side(files.size, [&](u64 i) { sync_file(i, false); });
-    side_by_side(files.size + dirs.size, [&](u64 i) {
+    util::wait_side_by_side(files.size, [&](u64 i) { sync_file(i, false); });
+    util::wait_side_by_side(files.size + dirs.size, [&](u64 i) {
         if (i < files.size)
             sync_file(i, true);
         else if (!sync_dir(dirs[i - files.size]))

@@ -77,7 +77,7 @@ bool tab::can_add(const xstring& column, val_info type) const {
     if (type.index() == no_column_type)
         return util::refuse("the field named %.*s has no type.\n", column);
     return can_be_used() && !is_exists_field(column) && is_free(column) &&
-           commit_unit::settle(owner) && (!lasts() || owner.journal().sync());
+           commit_unit::settle(owner) && (!registered || owner.journal().sync());
 }
 
 bool tab::add_column(const xstring& column, val_info type, const fd_opt& opt) {
