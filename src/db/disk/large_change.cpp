@@ -18,16 +18,16 @@ namespace {
 util::threshold one_in{"one row in so many makes a change large", 50, 1000};
 util::threshold fewest{"rows of a large change", 10000, 2};
 
-// Where they are, a row far from all others takes as long as so many neighbours: it has blocks of
-// its own, which are read, kept in memory and written.
+// Deleted where it is, a row far from all others takes as long as so many neighbours: it has blocks
+// of its own, which are read, kept in memory and written.
 constexpr u64 lone_row = 8;
 
 }  // namespace
 
-bool large_change::pays(const tab& table, const id_list& ids) {
-    const u64 all = table.rows(), least = all / one_in;
-    if (ids.size < fewest || !disk_adt::row_set::fits(ids, all, one_in * lone_row)) return false;
-    return ids.size > least || disk_adt::row_set(ids).groups() * lone_row > least;
+bool large_change::pays(const tab& table, const id_list& ids, bool deletes) {
+    const u64 all = table.rows(), least = all / one_in, lone = deletes ? lone_row : 1;
+    if (ids.size < fewest || !disk_adt::row_set::fits(ids, all, one_in * lone)) return false;
+    return ids.size > least || disk_adt::row_set(ids).groups() * lone > least;
 }
 
 large_change::large_change(tab& table) : large_change(table, disk_adt::row_set()) {}

@@ -16,7 +16,7 @@ namespace vor::db::disk {
 class large_change {
 public:
     // Whether this is faster than changing the rows where they are.
-    static bool pays(const tab& table, const id_list& ids);
+    static bool pays(const tab& table, const id_list& ids, bool deletes);
 
     // Truncates the table.
     explicit large_change(tab& table);

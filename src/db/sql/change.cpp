@@ -152,7 +152,8 @@ bool eval_update(sql& engine, const node& statement, dataset&) {
         values.resize(names.size);
         if (!eval_agn_expr(part, rows, names[names.size - 1], values[names.size - 1])) return false;
     }
-    if (!engine.later || !large_change::pays(*table, ids)) return table->update(names, values, ids);
+    if (!engine.later || !large_change::pays(*table, ids, false))
+        return table->update(names, values, ids);
     *engine.later = std::make_unique<large_change>(*table, names, std::move(values), ids);
     return true;
 }
@@ -168,7 +169,7 @@ bool delete_rows(sql& engine, const node& statement, u64& found) {
     if (!select_where(engine.database, table, child(statement, r_where), ids, nullptr))
         return false;
     found = ids.size;
-    if (!engine.later || !large_change::pays(*table, ids))
+    if (!engine.later || !large_change::pays(*table, ids, true))
         return found == 0 || table->del(ids) == found;
     *engine.later = std::make_unique<large_change>(*table, ids);
     return true;

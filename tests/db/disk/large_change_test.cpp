@@ -61,7 +61,7 @@ TEST(large_change, does_what_the_change_row_by_row_does) {
     EXPECT_GT(refused, 10u);
 }
 
-// Rows that lie apart cost more where they are than neighbours do.
+// Rows that lie apart cost more to delete where they are than neighbours do.
 TEST(large_change, pays_from_fewer_rows_on_when_they_lie_apart) {
     const temp_dir dir;
     const other_size any("rows of a large change", 2);
@@ -70,13 +70,14 @@ TEST(large_change, pays_from_fewer_rows_on_when_they_lie_apart) {
     for (int row = 0; row < 8000; ++row) ASSERT_TRUE(insert(table, "1"));
     const struct {
         u64 rows, step;
-        bool pays;
-    } cases[] = {{160, 1, false}, {161, 1, true}, {20, 400, false}, {21, 380, true}};
+        bool deletes, pays;
+    } cases[] = {{160, 1, true, false}, {161, 1, true, true},    {20, 400, true, false},
+                 {21, 380, true, true}, {160, 50, false, false}, {161, 49, false, true}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.rows);
         id_list ids;
         for (u64 i = 0; i < c.rows; ++i) ids.push_back(1 + i * c.step);
-        EXPECT_EQ(large_change::pays(table, ids), c.pays);
+        EXPECT_EQ(large_change::pays(table, ids, c.deletes), c.pays);
     }
 }
 
