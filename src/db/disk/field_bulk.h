@@ -12,6 +12,7 @@
 #include "db/disk/field.h"
 #include "disk_adt/bulk_build.h"
 #include "disk_adt/spool.h"
+#include "util/new_file.h"
 #include "util/threshold.h"
 
 namespace vor::db::disk {
@@ -137,9 +138,9 @@ bool field<T>::replace(field_builder<T>& content) {
     if (content.count() == 0) return true;
     if (!content.build()) return false;
     content.keep();
-    const disk_adt::node_store* const index = idx->store();
-    const bool replaced = disk_adt::sync_new(store()) && (!index || disk_adt::sync_new(*index)) &&
-                          disk_adt::swap_in(store()) && idx->swap_in();
+    const adt::string::xstring dir = util::directory_of(column_path());
+    const bool replaced = sync_files(dir, ".new") && disk_adt::swap_in(store()) && idx->swap_in() &&
+                          sync_dir(dir);  // before the journal tells of changes of these files
     reload();
     return replaced;
 }

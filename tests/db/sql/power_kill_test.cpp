@@ -116,7 +116,7 @@ TEST_P(power_cut, costs_the_last_statements_at_most) {
         SCOPED_TRACE("cut at change " + std::to_string(n));
         const u64 least = synced_steps(), most = std::min(finished_steps() + 1, statements.size());
         // Repair may be cut as well.
-        if (seed++ % 3 == 0) cut_power_at(dir, n % 29 + 1, seed, [&] { e.open(); });
+        if (seed++ % 3 == 0) cut_power_at(dir, n % 53 + 1, seed, [&] { e.open(); });
         testing::internal::CaptureStdout();  // notices of what is repaired
         e.open();
         testing::internal::GetCapturedStdout();
@@ -131,6 +131,28 @@ TEST_P(power_cut, costs_the_last_statements_at_most) {
 
 INSTANTIATE_TEST_SUITE_P(sequences, power_cut, testing::ValuesIn(sequences),
                          [](const auto& info) { return info.param.name; });
+
+TEST(lost_file, is_safe_as_soon_as_it_is_made_anew) {
+    engine e;
+    run(e, made);
+    e.close();
+    u64 seed = 0;
+    for (const char* file : {"qdb/t/a.dt", "qdb/t/a.ix"}) {
+        for (int i = 0; i < 20; ++i) {
+            SCOPED_TRACE(file + (" " + std::to_string(++seed)));
+            std::filesystem::remove(file);
+            const auto work = [&] {
+                e.open();
+                run(e, {"insert into t (a, s) values (" + std::to_string(10 + seed) + ", \"d\")"});
+            };
+            cut_power_at(std::filesystem::current_path(), ~u64{0}, seed, work);  // at its end
+            e.open();
+            EXPECT_EQ(e.run("select s from t where a < 10"), "s: a; b; c");
+            EXPECT_EQ(e.faults(), "");
+            e.close();
+        }
+    }
+}
 
 }  // namespace
 }  // namespace vor::db::sql
