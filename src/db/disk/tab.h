@@ -125,7 +125,8 @@ public:
     // failed.
     u64 del(const id_list& ids);
 
-    // Removes all rows at once; the next row gets row id 1. Closes and reopens the columns' files.
+    // Removes all rows at once; the next row gets row id 1. Closes and reopens the columns' files,
+    // and takes the table's lock for that.
     bool truncate();
 
     // ---- Finding rows
