@@ -220,7 +220,10 @@ void life::live(bool really) {
             break;
         }
         now = s.states[at];
-        if (at + 1 == s.states.size()) files = s.files;
+        if (at + 1 == s.states.size())
+            files = s.files;
+        else if (t && t->under == under<one_fails<call::sync>>)
+            files = {};  // a new one may be there although its name wasn't synced
         passed.emplace_back(s.states.begin(), s.states.begin() + i64(at) + 1);
         if (really && looks) find_state({now});
         if (!reopens) continue;
