@@ -140,8 +140,7 @@ TEST(field, reads_many_rows_in_one_walk) {
     }
 }
 
-// What an index holds after each call, as {row id, value}.
-TEST(field, reads_rows_that_were_just_found_as_they_are_now) {
+TEST(field, reads_rows_that_were_found_before_as_they_are_now) {
     test_column<i32> col(true);
     for (const i32 v : {5, 6, 5}) ASSERT_TRUE(col->insert(v));
     field<i32>::id_list found;
@@ -170,6 +169,7 @@ TEST(field, reads_rows_that_were_just_found_as_they_are_now) {
     EXPECT_EQ(cells(), std::vector<i32>{7});
 }
 
+// What an index holds after each call, as {row id, value}.
 TEST(idx_t, keeps_to_its_keys) {
     using entries = std::vector<std::pair<u64, i32>>;
     const struct {
