@@ -116,7 +116,7 @@ public:
     // Of the rows whose values lie within bounds so many as are wanted, in value order: index::few.
     bool select_few(const bounds<val>& within, portion wanted, id_list& out) const;
 
-    // Where these rows are, if the values never descend: see tab_tables.h.
+    // Where these rows are, if the values count up: see tab_tables.h.
     bool find_stretch(const bounds<val>& within, bool learn, row_stretch& out);
 
     // By position: from 1, in the order of the ids.
@@ -165,11 +165,28 @@ private:
                      of.rows} {}
         typed_bounds(const typed_bounds&) = delete;
 
+        // Without regard to rows.
+        bool has(const T& v) const {
+            const i64 from = within.lo ? adt::order<T>::cmp(v, lo) : 1;
+            const i64 to = within.hi ? adt::order<T>::cmp(v, hi) : -1;
+            return (within.above_lo ? from > 0 : from >= 0) && (within.below_hi ? to < 0 : to <= 0);
+        }
+
         const T lo, hi;
         const bounds<T> within;
     };
+
+    // Of the rows up to ascends_to all but the strays are known to have values that never descend.
+    // In memory only; whatever gives a row another value takes it back.
+    u64 ascends_to = 0;
+    std::vector<entry> strays;  // by ascending ids; perhaps deleted since
+    u64 learnt_from = 0;        // the version of the file
+    void value_changes(u64 id);
+    bool add_stray(const entry& row);
+    bool is_stray(u64 id) const {
+        return std::ranges::binary_search(strays, id, {}, &entry::row_id);
+    }
     bool learn_order();
-    u64 learnt_from = 0;  // the version of the file
 
     void erase_from_index(const entry& row);
     bool erase(const entry& row);
@@ -242,7 +259,7 @@ template <class T>
 void field<T>::reload() {
     if (util::auto_cache) cache(util::auto_cache_ratio);
     last_id = disk_adt::last_row_id(rows);
-    ascends_to = 0;
+    value_changes(1);
 }
 
 template <class T>
@@ -426,58 +443,93 @@ bool field<T>::select_few(const bounds<val>& within, portion wanted, id_list& ou
 }
 
 template <class T>
+void field<T>::value_changes(u64 id) {
+    if (ascends_to < id) return;
+    ascends_to = id - 1;
+    while (!strays.empty() && strays.back().row_id >= id) strays.pop_back();
+}
+
+// False when there are so many that the column doesn't count up.
+template <class T>
+bool field<T>::add_stray(const entry& row) {
+    if (strays.size() > 8 + row.row_id / 256) return false;
+    strays.push_back(row);
+    ascends_to = row.row_id;
+    return true;
+}
+
+template <class T>
 bool field<T>::find_stretch(const bounds<val>& within, bool learn, row_stretch& out) {
     // Rows that have come since are looked at in no time.
     constexpr u64 a_few = 1000;
     learn |= last_id - ascends_to < a_few;
     if (!idx->tree() || (ascends_to < last_id && !(learn && learn_order()))) return false;
     const typed_bounds typed(within);
-    id_list first, last;
-    idx->entries(typed.within, 1, false, first);
-    idx->entries(typed.within, 1, true, last);
-    out = first.size && last.size ? row_stretch{first[0], last[0]} : row_stretch{1, 0};
+    row_stretch all{last_id + 1, 0};
+    const auto add = [&](u64 id) {
+        all.first = std::min(all.first, id);
+        all.last = std::max(all.last, id);
+    };
+    u64 n = 1;  // so many from an end of the index: one of them is no stray
+    for (const entry& stray : strays) {
+        if (!typed.has(stray.value)) continue;
+        add(stray.row_id);
+        ++n;
+    }
+    for (const bool from_end : {false, true}) {
+        id_list ids;
+        idx->entries(typed.within, n, from_end, ids);
+        for (const u64 id : ids) add(id);
+    }
+    out = all;
     return true;
 }
 
-// Ends at the first value that lies below the one before it. When the column has changed, the next
-// time begins there.
+// Ends where too many values lie below one before them. When the column has changed, the next time
+// begins there.
 template <class T>
 bool field<T>::learn_order() {
     const u64 now = store().version();
     if (!now || now == learnt_from) return false;  // what may be taken back isn't learnt
     learnt_from = now;
-    entry before, e;
-    bool has_before = false;
+    const u64 damage_before = disk_adt::node_store::damage_met();
+    const auto id = [](const u8* row) { return disk_adt::get_field<u64>(row, 0); };
+    entry greatest, e;
+    using order = disk_adt::tree_cursor::order;
+    disk_adt::tree_cursor known(rows, order::descending), at(rows);
+    known.seek([&](const u8* row) { return id(row) <= ascends_to; });
+    while (known.entry() && is_stray(id(known.entry()))) known.next();
+    bool is_first = !known.entry();
+    if (!is_first) disk_adt::get_entry(known.entry(), greatest);
+
     const auto ascends = [&] {
-        if (has_before && adt::order<T>::cmp(e.value, before.value) < 0) return false;
+        if (!is_first && adt::order<T>::cmp(e.value, greatest.value) < 0) return add_stray(e);
         ascends_to = e.row_id;
-        before = e;
-        return has_before = true;
+        greatest = e;
+        is_first = false;
+        return true;
     };
     // As long as each row is at home, the file is faster to read than the tree.
-    const u64 first = std::max<u64>(ascends_to, 1), homes = disk_adt::homes(rows);
-    disk_adt::home_walk home(rows, first, std::max(first - 1, std::min(homes, last_id)));
-    while (home.next()) {
+    const u64 homes = std::min(disk_adt::homes(rows), last_id);
+    disk_adt::home_walk home(rows, ascends_to + 1, std::max(ascends_to, homes));
+    bool all = true;
+    while (all && home.next()) {
         disk_adt::get_entry(home.entry(), e);
         if (e.row_id != home.id()) break;
-        if (!ascends()) return false;
+        all = ascends();
     }
-
-    using order = disk_adt::tree_cursor::order;
     const disk_adt::whole_walk once(store());
-    const u64 damage_before = disk_adt::node_store::damage_met();
-    disk_adt::tree_cursor known(rows, order::descending), at(rows);
-    known.seek([&](const u8* row) { return disk_adt::get_field<u64>(row, 0) <= ascends_to; });
-    has_before = known.entry();
-    if (has_before) disk_adt::get_entry(known.entry(), before);
-    at.seek([&](const u8* row) { return disk_adt::get_field<u64>(row, 0) > ascends_to; });
-    for (; at.entry(); at.next()) {
+    if (all) at.seek([&](const u8* row) { return id(row) > ascends_to; });
+    for (; all && at.entry(); at.next()) {
         disk_adt::get_entry(at.entry(), e);
-        if (!ascends()) return false;
+        all = ascends();
     }
-    if (disk_adt::node_store::damage_met() != damage_before) return false;
-    ascends_to = last_id;
-    return true;
+    if (disk_adt::node_store::damage_met() != damage_before) {
+        value_changes(1);
+        return false;
+    }
+    if (all) ascends_to = last_id;
+    return all;
 }
 
 }  // namespace vor::db::disk

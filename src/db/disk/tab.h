@@ -149,7 +149,7 @@ public:
                   id_list& out) const;
 
     // The ids between which all rows lie whose values are within bounds, where the column's values
-    // never descend from row to row (tab_tables.h).
+    // count up from row to row (tab_tables.h).
     bool find_stretch(const xstring& column, const bounds<val>& within, bool learn,
                       row_stretch& out) const;
 

@@ -49,13 +49,6 @@ public:
     // column sets it to the greatest row id present.
     u64 last_id = 0;
 
-    // The values of the rows up to this id are known never to descend from row to row. In memory
-    // only; whatever gives a row another value takes it back.
-    u64 ascends_to = 0;
-    void value_changes(u64 id) {
-        if (ascends_to >= id) ascends_to = id - 1;
-    }
-
     // ---- The declaration in questions, for programs of one's own: tools/column_kind.cpp
 
     using question = bool() const;

@@ -92,8 +92,8 @@ struct tab_tables {
                             adt::vector<u64>& out)>
         few_fd_sfn_t;
 
-    // Where the values lie within bounds, if they never descend from row to row: all rows between
-    // these have such values, and no other row. False when they do, or when that isn't known; with
+    // Between which rows all those lie whose values are within bounds, if the values count up from
+    // row to row, but for a few of them. False when they don't, or when that isn't known; with
     // learn, rows that nobody has looked at are.
     static const table<bool(tab_fd& fd, const bounds<val>& within, bool learn, row_stretch& out)>
         stretch_fd_sfn_t;

@@ -169,6 +169,30 @@ TEST(field, reads_rows_that_were_found_before_as_they_are_now) {
     EXPECT_EQ(cells(), std::vector<i32>{7});
 }
 
+TEST(field, tells_where_rows_lie_whose_values_count_up) {
+    test_column<i32> col(true);
+    const auto rows_between = [&](i32 from, i32 to) {
+        const val lo(from), hi(to);
+        row_stretch found;
+        if (!col->find_stretch({&lo, &hi}, true, found)) return std::string("anywhere");
+        if (found.first > found.last) return std::string("nowhere");
+        return std::to_string(found.first) + " to " + std::to_string(found.last);
+    };
+    for (i32 v = 10; v <= 100; v += 10) ASSERT_TRUE(col->insert(v));
+    EXPECT_EQ(rows_between(55, 80), "6 to 8");
+    for (const i32 v : {30, 110, 60, 120}) ASSERT_TRUE(col->insert(v));  // 30 and 60 were put back
+    EXPECT_EQ(rows_between(70, 115), "7 to 12");
+    EXPECT_EQ(rows_between(25, 35), "3 to 11");
+    EXPECT_EQ(rows_between(121, 999), "nowhere");
+    ASSERT_TRUE(col->delete_by_id(6));  // the row in front of the other 60
+    EXPECT_EQ(rows_between(55, 65), "13 to 13");
+    ASSERT_TRUE(col->update(13, 130));
+    EXPECT_EQ(rows_between(115, 125), "14 to 14");
+    EXPECT_EQ(rows_between(125, 135), "13 to 13");
+    for (i32 v = 100; v > 80; --v) ASSERT_TRUE(col->insert(v));
+    EXPECT_EQ(rows_between(10, 20), "anywhere");
+}
+
 // What an index holds after each call, as {row id, value}.
 TEST(idx_t, keeps_to_its_keys) {
     using entries = std::vector<std::pair<u64, i32>>;
