@@ -96,7 +96,7 @@ bool find_first_passing(const row_finder& find, row_test& test, const tab& table
             return true;
         }
         while (tried < ids.size && !is_done()) {
-            some.resize(std::min(ids.size - tried, std::max(rows_at_once, tried)));
+            some.resize(std::min(ids.size - tried, rows_at_once));
             std::copy_n(ids.begin() + tried, some.size, some.begin());
             tried += some.size;
             rows.names = test.columns;
