@@ -248,21 +248,13 @@ bool rec_store::sweep(u64 most) {
     return frame_pool::has_room();
 }
 
+// The hand of the clock goes on by some steps.
 void rec_store::leave_behind() {
     const u64 enough = left_by_walks;
-    if (walked > 2 * blocks.size || resident.size <= enough) return;
-    release_some(resident.size - enough, 2 * enough);
-}
-
-void rec_store::release_all() {
-    while (resident.size) frame_pool::give(release(resident.size - 1));
-}
-
-// The hand of the clock goes on by so many steps at most.
-void rec_store::release_some(u64 most, u64 steps) {
+    if (walked > 2 * blocks.size) return;
     u8* gone[64];
     u64 n = 0;
-    for (; n < most && steps && resident.size; --steps) {
+    for (u64 steps = 2 * enough; steps && resident.size > enough; --steps) {
         if (hand >= resident.size) hand = 0;
         block& b = blocks[resident[hand]];
         if (b.used || b.changed) {
@@ -273,9 +265,13 @@ void rec_store::release_some(u64 most, u64 steps) {
         gone[n++] = release(hand);
         if (n < std::size(gone)) continue;
         frame_pool::give(gone, n);
-        most -= std::exchange(n, 0);
+        n = 0;
     }
     frame_pool::give(gone, n);
+}
+
+void rec_store::release_all() {
+    while (resident.size) frame_pool::give(release(resident.size - 1));
 }
 
 void rec_store::trim() {

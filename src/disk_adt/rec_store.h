@@ -179,7 +179,6 @@ private:
     void hold(u64 b, u8* frame);
     u8* release(u64 r);  // its frame
     void release_all();
-    void release_some(u64 most, u64 steps);
     void mark_changed(u64 b, u64 in_block);
     bool first_touch(u8* frame, u64 in_block);
     void keep_old(u64 pos, const u8* record);
