@@ -53,8 +53,7 @@ u64 group_limit() {
 
 u64 find_usable_memory() {
     const u64 machine = u64(sysconf(_SC_PHYS_PAGES)) * u64(sysconf(_SC_PAGESIZE));
-    const u64 share = std::min(machine, group_limit()) / 4 * 3;
-    u64 least = share;
+    u64 least = std::min(machine, group_limit()) / 4 * 3;
     rlimit limit;
     for (const auto kind : {RLIMIT_DATA, RLIMIT_AS})
         if (getrlimit(kind, &limit) == 0) least = std::min<u64>(least, limit.rlim_cur);
