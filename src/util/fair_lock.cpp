@@ -9,7 +9,10 @@ using namespace std::chrono_literals;
 void fair_lock::lock() {
     std::unique_lock hold(mutex);
     if (waiting_writers++ == 0) waiting_since = clock::now();
-    writer_goes.wait(hold, [this] { return is_free(); });
+    while (!is_free()) {
+        writer_goes.wait(hold);
+        writer_called = false;
+    }
     --waiting_writers;
     waiting_since = clock::now();
     writing = true;
@@ -24,15 +27,21 @@ bool fair_lock::try_lock() {
 void fair_lock::unlock() {
     const std::lock_guard hold(mutex);
     writing = false;
-    if (!waiting_readers.empty()) {
-        const clock::time_point now = clock::now();
-        for (waiting_reader* r : waiting_readers) {
-            r->called = is_next(*r, now);
-            called += r->called;
-        }
-        readers_go.notify_all();
+    const clock::time_point now = clock::now();
+    for (waiting_reader* r : waiting_readers) {
+        r->called = is_next(*r, now);
+        called += r->called;
     }
-    if (is_free()) writer_goes.notify_one();
+    if (called) readers_go.notify_all();
+    call_writer();
+}
+
+// Until he comes, others may have had the lock several times: calling a second one for each of them
+// would take longer than most statements.
+void fair_lock::call_writer() {
+    if (writer_called || !waiting_writers || !is_free()) return;
+    writer_called = true;
+    writer_goes.notify_one();
 }
 
 // Asked whenever a writer leaves. No reader is called yet then.
@@ -43,13 +52,12 @@ bool fair_lock::is_next(waiting_reader& r, clock::time_point now) const {
     return false;
 }
 
-// When the oldest reader has been inside for half a second, and for half of the time that the
-// writers have waited: many long readers one after the other mustn't keep them out for ever.
+// When the oldest reader has been inside for half a second, and for as long as the writers had
+// waited when he came: many long readers one after the other mustn't keep them out for ever.
 fair_lock::clock::time_point fair_lock::end_of_patience(const waiting_reader& self) const {
-    if (writing || readers.empty()) return clock::time_point::max();
-    const clock::duration waited = clock::now() - waiting_since;
+    const clock::time_point since = readers.empty() ? clock::now() : readers[0].since;
     return std::max(self.gives_way_until,
-                    readers[0].since + std::max<clock::duration>(500ms, waited / 2));
+                    since + std::max<clock::duration>(500ms, since - waiting_since));
 }
 
 void fair_lock::lock_shared(clock::time_point gives_way_until) {
@@ -60,9 +68,13 @@ void fair_lock::lock_shared(clock::time_point gives_way_until) {
         waiting_reader self{gives_way_until};
         waiting_readers.push_back(&self);
         while (writing || (waiting_writers && !self.called)) {
-            const clock::time_point end = end_of_patience(self), now = clock::now();
-            if (end <= now) break;
-            readers_go.wait_until(hold, std::min(end, now + 500ms));  // who is inside changes
+            if (writing) {
+                readers_go.wait(hold);
+                continue;
+            }
+            const clock::time_point end = end_of_patience(self);
+            if (end <= clock::now()) break;
+            readers_go.wait_until(hold, end);
         }
         waiting_readers.erase(std::find(waiting_readers.begin(), waiting_readers.end(), &self));
         called -= self.called;
@@ -75,7 +87,7 @@ void fair_lock::unlock_shared() {
     const auto thread = std::this_thread::get_id();
     readers.erase(std::find_if(readers.begin(), readers.end(),
                                [&](const reader& r) { return r.thread == thread; }));
-    if (is_free()) writer_goes.notify_one();
+    call_writer();
 }
 
 }  // namespace vor::util

@@ -44,18 +44,20 @@ private:
         bool called = false;
     };
 
+    void call_writer();
     bool is_free() const { return !writing && readers.empty() && called == 0; }
     clock::time_point end_of_patience(const waiting_reader& self) const;
     bool is_next(waiting_reader& r, clock::time_point now) const;
 
     std::mutex mutex;
     std::condition_variable readers_go;
-    std::condition_variable writer_goes;  // one of them: waking all takes longer than a statement
+    std::condition_variable writer_goes;  // one of them
     std::vector<reader> readers;          // inside, the first one for the longest time
     bool writing = false;
     std::vector<waiting_reader*> waiting_readers;
     u64 called = 0;  // of these, how many go in before the next writer
     u64 waiting_writers = 0;
+    bool writer_called = false;       // one of these is on his way
     clock::time_point waiting_since;  // the writers
 };
 
