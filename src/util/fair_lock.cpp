@@ -28,9 +28,11 @@ void fair_lock::unlock() {
     const std::lock_guard hold(mutex);
     writing = false;
     const clock::time_point now = clock::now();
-    for (waiting_reader* r : waiting_readers) {
-        r->called = is_next(*r, now);
-        called += r->called;
+    if (!waiting_writers || writers_until <= now) {
+        for (waiting_reader* r : waiting_readers) {
+            r->called = is_next(*r, now);
+            called += r->called;
+        }
     }
     if (called) readers_go.notify_all();
     call_writer();
@@ -85,8 +87,13 @@ void fair_lock::lock_shared(clock::time_point gives_way_until) {
 void fair_lock::unlock_shared() {
     const std::lock_guard hold(mutex);
     const auto thread = std::this_thread::get_id();
-    readers.erase(std::find_if(readers.begin(), readers.end(),
-                               [&](const reader& r) { return r.thread == thread; }));
+    const auto self = std::find_if(readers.begin(), readers.end(),
+                                   [&](const reader& r) { return r.thread == thread; });
+    if (waiting_writers && readers.size() == 1) {
+        const clock::time_point now = clock::now();
+        writers_until = now + std::min<clock::duration>(now - self->since, 10ms);
+    }
+    readers.erase(self);
     call_writer();
 }
 

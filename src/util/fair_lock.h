@@ -4,6 +4,7 @@
 // a queue, on the other hand, everybody waits behind a writer who waits for one long reader. Here
 // new readers wait behind a writer as long as those inside have come lately and will soon be gone;
 // one who stays long lets them pass. When a writer leaves, the readers who waited for him go first.
+// Only short writers who had to wait go together, or each long reader would let in one of them.
 //
 // Who will stay long himself should give way for a while: he doesn't pass, and goes after all
 // writers who wait. A few like him, one after the other, would keep a writer out for several times
@@ -59,6 +60,7 @@ private:
     u64 waiting_writers = 0;
     bool writer_called = false;       // one of these is on his way
     clock::time_point waiting_since;  // the writers
+    clock::time_point writers_until;  // so long they go before the readers
 };
 
 }  // namespace vor::util

@@ -61,6 +61,28 @@ TEST(fair_lock, newcomers_pass_who_waits_for_a_long_reader) {
     writer.join();
 }
 
+TEST(fair_lock, short_writers_go_together) {
+    constexpr int clients = 20;
+    fair_lock lock;
+    std::atomic<bool> writers_are_done = false;
+    std::atomic<int> reads = 0;
+    std::thread reader([&] {
+        while (!writers_are_done) {
+            const std::shared_lock inside(lock);
+            ++reads;
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        }
+    });
+    while (reads == 0) std::this_thread::yield();
+    std::vector<std::thread> writers;
+    for (int i = 0; i < clients; ++i)
+        writers.emplace_back([&] { const std::unique_lock alone(lock); });
+    for (std::thread& writer : writers) writer.join();
+    EXPECT_LT(reads, clients / 2);
+    writers_are_done = true;
+    reader.join();
+}
+
 // One after the other they would always overlap. The writers wait for those who are inside, not for
 // each other and who comes then.
 TEST(fair_lock, long_readers_give_way) {
