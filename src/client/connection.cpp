@@ -29,11 +29,12 @@ bool again(int sd, short event) {
 
 // Where no server listens, the system may give the socket the server's own number: it is connected
 // with itself then, and would keep the server from coming back.
-bool is_own(int sd, const sockaddr_in& server) {
-    sockaddr_in own = {};
+bool meets_itself(int sd) {
+    sockaddr_in own = {}, peer = {};
     socklen_t length = sizeof own;
     return getsockname(sd, reinterpret_cast<sockaddr*>(&own), &length) == 0 &&
-           own.sin_port == server.sin_port && own.sin_addr.s_addr == server.sin_addr.s_addr;
+           getpeername(sd, reinterpret_cast<sockaddr*>(&peer), &length) == 0 &&
+           own.sin_port == peer.sin_port && own.sin_addr.s_addr == peer.sin_addr.s_addr;
 }
 
 }  // namespace
@@ -75,9 +76,9 @@ bool connect_to(int sd, const char* address, u16 port) {
     do {
         result = connect(sd, reinterpret_cast<sockaddr*>(&server), sizeof server);
     } while (result < 0 && errno == EINTR);  // the second call waits for the first one's end
-    if (result != 0 || !is_own(sd, server)) return result == 0;
-    const linger at_once{1, 0};  // closing it frees the number
-    setsockopt(sd, SOL_SOCKET, SO_LINGER, &at_once, sizeof at_once);
+    if (result != 0 || !meets_itself(sd)) return result == 0;
+    const sockaddr nobody = {AF_UNSPEC, {}};
+    connect(sd, &nobody, sizeof nobody);  // gives the number back
     errno = ECONNREFUSED;
     return false;
 }

@@ -1,8 +1,11 @@
 #include "client/tools/socket.h"
 
+#include <arpa/inet.h>
 #include <gtest/gtest.h>
 #include <sys/socket.h>
 #include <unistd.h>
+
+#include <cerrno>
 
 #include "client/connection.h"
 
@@ -19,6 +22,24 @@ TEST(socket, options_are_printed) {
               "rcvlowat = 1\nsndlowat = 1\nrcvtimeo = 0\nsndtimeo = 0\nbsdcompat = 0\n"
               "keepalive = 1\nttl = 128\n");
     client::close_socket(sd);
+}
+
+// The system gives it such a number once in thousands of times.
+TEST(socket, is_not_connected_with_itself) {
+    for (const char* address : {"127.0.0.1", "0.0.0.0"}) {
+        SCOPED_TRACE(address);
+        sockaddr_in own = {};
+        own.sin_family = AF_INET;
+        socklen_t length = sizeof own;
+        int sd = client::open_socket(65536), server = socket(AF_INET, SOCK_STREAM, 0);
+        ASSERT_EQ(bind(sd, reinterpret_cast<sockaddr*>(&own), length), 0);
+        getsockname(sd, reinterpret_cast<sockaddr*>(&own), &length);
+        EXPECT_FALSE(client::connect_to(sd, address, ntohs(own.sin_port)));
+        EXPECT_EQ(errno, ECONNREFUSED);
+        client::close_socket(sd);
+        EXPECT_EQ(bind(server, reinterpret_cast<sockaddr*>(&own), length), 0);
+        close(server);
+    }
 }
 
 TEST(socket, lost_peers_are_reported) {
