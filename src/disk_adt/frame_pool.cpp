@@ -51,6 +51,11 @@ bool reserve_area() {
     return true;
 }
 
+u8* next_of_area() {
+    area_left -= frame_pool::frame_len;
+    return std::exchange(area, area + frame_pool::frame_len);
+}
+
 // A quarter of the area is left to what statements need between two looks at the limit.
 u64 usual_limit() {
     return area_len() / 4 * 3 / frame_pool::frame_len;
@@ -79,11 +84,6 @@ void frame_pool::take(u8** frames, u64 count) {
         if (idle.size()) idle.pop_back();
         ASAN_UNPOISON_MEMORY_REGION(frames[i], frame_len);
     }
-}
-
-u8* frame_pool::next_of_area() {
-    area_left -= frame_len;
-    return std::exchange(area, area + frame_len);
 }
 
 void frame_pool::give(u8* const* frames, u64 count) {

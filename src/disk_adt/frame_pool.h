@@ -53,8 +53,6 @@ public:
     static void set_limit(u64 frames);
 
 private:
-    static u8* next_of_area();
-
     static std::atomic<u64> in_use;
     static std::atomic<u64> limit;
 };

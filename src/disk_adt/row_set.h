@@ -32,7 +32,6 @@ public:
             u64& word = bits.data[(id - first) / 64];
             const u64 bit = u64{1} << (id - first) % 64;
             count += !(word & bit);
-            words += !word;
             word |= bit;
         }
     }
@@ -40,7 +39,10 @@ public:
     u64 size() const { return count; }
 
     // How many groups of 64 neighbours they are in.
-    u64 groups() const { return words; }
+    u64 groups() const {
+        const u64 all = span / 64 + 1;
+        return all - u64(std::count(bits.data, bits.data + all, u64{0}));
+    }
 
     bool has(u64 id) const {
         const u64 at = id - first;
@@ -60,7 +62,6 @@ private:
     u64 first = 0;
     u64 span = 0;
     u64 count = 0;
-    u64 words = 0;  // that aren't empty
     adt::vector<u64> bits;
 };
 

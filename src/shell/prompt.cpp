@@ -44,8 +44,7 @@ bool says_nothing(const xstring& line) {
     const char* at = line.data;
     const char* const end = line.data + line.length;
     while (at != end) {
-        const bool is_blank = *at == ' ' || (*at >= '\t' && *at <= '\f');
-        const char* const behind = is_blank ? at + 1 : db::behind_comment(at, end);
+        const char* const behind = db::is_blank(*at) ? at + 1 : db::behind_comment(at, end);
         if (!behind || behind == at) return false;
         at = behind;
     }

@@ -27,14 +27,14 @@ bool fair_lock::try_lock() {
 void fair_lock::unlock() {
     const std::lock_guard hold(mutex);
     writing = false;
-    const clock::time_point now = clock::now();
-    if (!waiting_writers || writers_until <= now) {
+    if (!waiting_readers.empty()) {
+        const clock::time_point now = clock::now();
         for (waiting_reader* r : waiting_readers) {
             r->called = is_next(*r, now);
             called += r->called;
         }
+        if (called) readers_go.notify_all();
     }
-    if (called) readers_go.notify_all();
     call_writer();
 }
 
@@ -48,7 +48,9 @@ void fair_lock::call_writer() {
 
 // Asked whenever a writer leaves. No reader is called yet then.
 bool fair_lock::is_next(waiting_reader& r, clock::time_point now) const {
-    if (!waiting_writers || r.gives_way_until <= now) return true;
+    if (!waiting_writers) return true;
+    if (now < writers_until) return false;
+    if (r.gives_way_until <= now) return true;
     if (r.writers_first) return --r.writers_first == 0;
     r.writers_first = waiting_writers;
     return false;

@@ -52,7 +52,7 @@ private:
 
     std::mutex mutex;
     std::condition_variable readers_go;
-    std::condition_variable writer_goes;  // one of them
+    std::condition_variable writer_goes;  // one at a time
     std::vector<reader> readers;          // inside, the first one for the longest time
     bool writing = false;
     std::vector<waiting_reader*> waiting_readers;

@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <cstring>
 #include <memory>
+#include <vector>
 
 #include "db/disk/fd_opt.h"
 #include "db/disk/idx_t.h"
@@ -164,13 +165,6 @@ private:
               within{of.lo ? &lo : nullptr, of.hi ? &hi : nullptr, of.above_lo, of.below_hi,
                      of.rows} {}
         typed_bounds(const typed_bounds&) = delete;
-
-        // Without regard to rows.
-        bool has(const T& v) const {
-            const i64 from = within.lo ? adt::order<T>::cmp(v, lo) : 1;
-            const i64 to = within.hi ? adt::order<T>::cmp(v, hi) : -1;
-            return (within.above_lo ? from > 0 : from >= 0) && (within.below_hi ? to < 0 : to <= 0);
-        }
 
         const T lo, hi;
         const bounds<T> within;
@@ -472,7 +466,7 @@ bool field<T>::find_stretch(const bounds<val>& within, bool learn, row_stretch& 
     };
     u64 n = 1;  // so many from an end of the index: one of them is no stray
     for (const entry& stray : strays) {
-        if (!typed.has(stray.value)) continue;
+        if (!typed.within.has(stray.value)) continue;
         add(stray.row_id);
         ++n;
     }

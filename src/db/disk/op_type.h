@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include "adt/order.h"
 #include "adt/types.h"
 
 namespace vor::db::disk {
@@ -90,6 +91,13 @@ struct bounds {
     // Of the rows that have lo only those from the first of these ids on are inside, and of those
     // that have hi only those up to the last. An index without repeats passes over it.
     row_stretch rows = {};
+
+    // Looks at the value alone.
+    bool has(const T& v) const {
+        const i64 from = lo ? adt::order<T>::cmp(v, *lo) : 1;
+        const i64 to = hi ? adt::order<T>::cmp(v, *hi) : -1;
+        return (above_lo ? from > 0 : from >= 0) && (below_hi ? to < 0 : to <= 0);
+    }
 };
 
 // How many rows are wanted at most, and whether the first or the last ones.

@@ -193,11 +193,7 @@ private:
 
     void search_rows(const bounds<T>& within, u64 limit, bool from_end, entries_t& found) const {
         each_row([&](const entry& e) {
-            const bool above =
-                !within.lo || e.value > *within.lo || (e.value == *within.lo && !within.above_lo);
-            const bool below =
-                !within.hi || e.value < *within.hi || (e.value == *within.hi && !within.below_hi);
-            if (above && below) found.push_back(e);
+            if (within.has(e.value)) found.push_back(e);
             return true;
         });
         std::sort(found.begin(), found.end(),

@@ -82,10 +82,8 @@ bool value_range::find_few(disk::portion wanted, id_list& out) const {
     return table.find_few(column, within(), wanted, out);
 }
 
-// A NULL comes before every value: what is open below needs no case of its own.
 bool value_range::names(const val& cell) const {
-    const i64 from = adt::order<val>::cmp(cell, lo), to = adt::order<val>::cmp(cell, hi);
-    return (above_lo ? from > 0 : from >= 0) && (hi.is_null() || (below_hi ? to < 0 : to <= 0));
+    return within().has(cell);
 }
 
 bool value_range::join(const value_range& other) {

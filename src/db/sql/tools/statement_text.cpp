@@ -6,6 +6,7 @@
 
 #include "algorithm/str.h"
 #include "algorithm/tools/parser_tree.h"
+#include "db/comment.h"
 
 namespace vor::db::sql {
 
@@ -108,7 +109,6 @@ void statement_text::tokenize_with_parent(node_list& tokens, const node* tree,
 }
 
 xstring statement_text::format(const node* tree, bool no_comments, bool one_line) {
-    const auto is_blank = [](char c) { return c == ' ' || (c >= '\t' && c <= '\f'); };
     return rewritten(tree, [=](const node& n, xstring& out) {
         if (n.type == r_constant || n.type == r_string) {
             out.append(n.text());
