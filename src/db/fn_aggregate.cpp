@@ -45,11 +45,15 @@ val total_of(const col& arg, u64 parts = 1) {
         }
         if (i == arg.rows()) return exact_integer(sum / static_cast<wide>(parts), is_signed);
         total = exact_integer(sum, is_signed);
-    } else if (total.info() == column_type<double>::info) {
-        double sum = double(total);
+    } else if (total.info().is_float()) {
+        // Of floats, too, in double: a million of them would be 1 % off.
+        const bool single = total.info().size == 2;
+        double sum = float_of(total);
         for (; i < arg.rows() && arg.values[i].info() == total.info(); ++i)
-            sum = Op::apply(double(arg.values[i]), sum);
-        total = val(sum);
+            sum = Op::apply(float_of(arg.values[i]), sum);
+        if (i == arg.rows()) sum /= static_cast<double>(parts);
+        total = single ? val(static_cast<float>(sum)) : val(sum);
+        if (i == arg.rows()) return total;
     }
     for (; i < arg.rows(); ++i) total = Op::apply(arg.values[i], total);
     return parts == 1 ? total : total.div(parts);
