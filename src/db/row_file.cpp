@@ -67,13 +67,18 @@ bool row_file::close() {
     if (cut_names)
         std::printf(
             "note: a column's name holds the separator or a line feed: nothing reads it back\n");
-    if (cut_texts)
-        std::printf("note: a text holds the separator or a line feed: only csvs reads it back\n");
+    if (cut_cells)
+        std::printf(
+            format == row_format::csv
+                ? "note: a text holds the separator or a line feed: only csvs reads it back\n"
+                : "note: a cell holds the separator: nothing reads it back\n");
     return true;
 }
 
-bool row_file::is_cut(const xstring_view& text) const {
-    return find_first(text, argument) >= 0 || find_first(text, "\n") >= 0;
+bool row_file::is_cut(u64 from, bool last) const {
+    const xstring_view cell(buffer.data + from, buffer.length - from);
+    const i64 end = last ? -1 : i64(cell.length - argument.length);
+    return find_first(cell, argument) != end || find_first(cell, "\n") >= 0;
 }
 
 void row_file::write_header(const dataset& rows) {
@@ -87,9 +92,11 @@ void row_file::write_header(const dataset& rows) {
         return;
     }
     for (u64 i = 0; i < rows.cols(); ++i) {
-        if (i) buffer.append(argument);
+        const u64 from = buffer.length;
+        const bool last = i + 1 == rows.cols();
         buffer.append(rows.names[i]);
-        cut_names = cut_names || is_cut(rows.names[i]);
+        if (!last) buffer.append(argument);
+        cut_names = cut_names || is_cut(from, last);
     }
     buffer.append("\n");
 }
@@ -108,15 +115,14 @@ void row_file::write_cells(const dataset::row& line) {
     for (u64 i = 0; i < line.values.size; ++i) {
         const val& v = line.values[i];
         const xstring_view text = val::exact_str(v, room);
-        if (i) buffer.append(argument);
-        if (!v.info().is_string()) {
-            buffer.append(text);
-        } else if (format == row_format::csvs) {
+        const u64 from = buffer.length;
+        const bool last = i + 1 == line.values.size;
+        if (format == row_format::csvs && v.info().is_string())
             buffer.append(hex_from_raw(text.data, static_cast<u32>(text.length), ""));
-        } else {
+        else
             buffer.append(text);
-            cut_texts = cut_texts || is_cut(text);
-        }
+        if (!last) buffer.append(argument);
+        cut_cells = cut_cells || is_cut(from, last);
     }
     if (buffer.length == start) buffer.append(argument);  // a blank line is no row
     between = "\n";

@@ -37,8 +37,9 @@ private:
     void write_header(const dataset& rows);
     void write_literals(const dataset::row& line);
     void write_cells(const dataset::row& line);
-    // Whether reading the file would cut the text in two.
-    bool is_cut(const xstring_view& text) const;
+    // Whether a reader would end the cell from there on somewhere else than at its end, which the
+    // separator follows, unless it is the last one.
+    bool is_cut(u64 from, bool last) const;
     bool flush();
     bool refuse_existing() const;
 
@@ -49,7 +50,7 @@ private:
     util::new_file* file = nullptr;
     bool has_header = false;
     bool cut_names = false;
-    bool cut_texts = false;
+    bool cut_cells = false;
     xstring between;  // stands in front of the next row
     xstring buffer;   // not yet in the file
 };
