@@ -95,7 +95,8 @@ bool eval_restore(sql& engine, const node& statement, dataset&) {
         [&](disk::db& fresh) { return database.exchange_with(fresh); });
 }
 
-// The script says itself which tables it makes; it sees no others.
+// The script says itself which tables it makes: they come whole or not at all. One that does more
+// is about the tables that are there, and runs among them.
 bool eval_load(sql& engine, const node& statement, dataset&) {
     constexpr u64 longest_name = 256;
     disk::db& database = engine.database;
@@ -103,12 +104,17 @@ bool eval_load(sql& engine, const node& statement, dataset&) {
     if (name.length > longest_name)
         return util::refuse("the table's named '%.*s' is too long!\n", name);
     const xstring script = file_clause(statement).path;
-    return make_beside(
-        database,
-        [&](disk::db& fresh) {
-            return run_script(fresh, [&](sql& engine) { return engine.exec_from_path(script); });
-        },
+    bool only_makes_tables = true;
+    const auto make = [&](sql& beside) {
+        beside.only_makes_tables = true;
+        const bool done = beside.exec_from_path(script);
+        only_makes_tables = beside.only_makes_tables;
+        return done;
+    };
+    const bool made = make_beside(
+        database, [&](disk::db& fresh) { return run_script(fresh, make); },
         [&](disk::db& fresh) { return database.take_tables(fresh); });
+    return only_makes_tables ? made : engine.exec_from_path(script);
 }
 
 }  // namespace vor::db::sql

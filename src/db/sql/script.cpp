@@ -47,6 +47,13 @@ struct sql::script_part {
                            !child(statement(), r_select);
         return fills ? child(statement(), r_table_name) : nullptr;
     }
+
+    bool makes_table(const disk::db& database) const {
+        const node& s = statement();
+        return s.type == r_create ||
+               (s.type == r_insert && !child(s, r_select) &&
+                database.is_exists_tab(fot_name(*child(s, r_table_name))));
+    }
 };
 
 namespace {
@@ -128,6 +135,7 @@ bool sql::exec_from_str(const xstring_view& script) {
             return report("syntax error", u64(at - script.data), line_at(now->start, end),
                           explain_syntax({broken->start, u64(end - broken->start)}, at));
         }
+        if (only_makes_tables && !now->makes_table(database)) return only_makes_tables = false;
         if (!execute(*now->tree, set)) {
             report("exec failed", u64(now->start - script.data), now->tree->text());
             if (in_script == after_failure::stop || ending) return false;

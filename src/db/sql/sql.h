@@ -55,6 +55,10 @@ public:
 
     disk::db& database;
 
+    // Set: a script may only make tables and fill them. Another statement ends it, without a word,
+    // and clears this.
+    bool only_makes_tables = false;
+
     // How long the last statement had its locks (db/sql/statement_locks.h).
     util::fair_lock::clock::duration held_locks{};
 
