@@ -24,7 +24,6 @@ using adt::string::xstring_view;
 namespace {
 
 constexpr mode_t access_rights = 0666;  // the process's umask takes some away
-constexpr const char* temporary_begin = ".new-";
 
 // Calls use with one name after the other until it isn't told that there is such a file.
 template <class Use>
@@ -32,12 +31,20 @@ bool with_free_name(const xstring& directory, xstring& name, Use use) {
     static std::atomic<u32> count;
     do {
         char last[64];
-        std::snprintf(last, sizeof last, "/%s%d-%u", temporary_begin, int(::getpid()), count++);
+        std::snprintf(last, sizeof last, "/.new-%d-%u", int(::getpid()), count++);
         name = directory + last;
         if (use(name.data)) return true;
     } while (errno == EEXIST);
     name = {};
     return false;
+}
+
+// Whether with_free_name may have given it. A column may be called so, too, but its files have an
+// ending.
+bool is_temporary(const char* name) {
+    int end = 0;
+    (void)std::sscanf(name, ".new-%*d-%*u%n", &end);
+    return end && !name[end];
 }
 
 // Where a link leads, for a file that is there.
@@ -103,8 +110,7 @@ void remove_temporaries(const xstring& directory) {
     DIR* const handle = ::opendir(directory.data);
     if (!handle) return;
     while (const dirent* entry = ::readdir(handle))
-        if (algorithm::str::starts_with(xstring_view(entry->d_name), temporary_begin))
-            ::unlinkat(::dirfd(handle), entry->d_name, 0);
+        if (is_temporary(entry->d_name)) ::unlinkat(::dirfd(handle), entry->d_name, 0);
     ::closedir(handle);
 }
 
