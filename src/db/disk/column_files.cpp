@@ -113,8 +113,11 @@ bool exist(const xstring& prefix) {
 }
 
 bool hold_rows(const xstring& prefix) {
-    return std::any_of(std::begin(sources), std::end(sources),
-                       [&](const char* suffix) { return disk_adt::file_exists(prefix + suffix); });
+    const auto has_root = [&](const char* suffix) {  // also an empty tree has one
+        struct stat file;
+        return ::stat((prefix + suffix).data, &file) == 0 && file.st_size >= i64{sizeof(i64)};
+    };
+    return has_root(".dt") || has_root(".ix");
 }
 
 xstring fault_of(const xstring& prefix) {
