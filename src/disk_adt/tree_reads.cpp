@@ -32,15 +32,17 @@ i64 max_node(const tree_core& tree) {
 }
 
 u64 last_row_id(const tree_core& rows) {
+    constexpr u64 most_rows = ~u64{0} >> 1;
     u8 node[longest_node];
     u64 id = 0;
     for (i64 parent = no_node, pos = rows.root(); pos != no_node;) {
         rows.store().copy(pos, node);
-        if (get_field<i64>(node, parent_at) != parent) {
+        const u64 next = get_field<u64>(node, rows.layout().entry_at());
+        if (get_field<i64>(node, parent_at) != parent || next <= id || next > most_rows) {
             rows.store().report_damage();
             break;
         }
-        id = get_field<u64>(node, rows.layout().entry_at());
+        id = next;
         parent = pos;
         pos = get_field<i64>(node, right_at);
     }
