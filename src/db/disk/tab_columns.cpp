@@ -165,9 +165,8 @@ bool tab::alter_fd(const xstring& column, val_info type, const fd_opt& opt) {
 }
 
 bool tab::rename_fd(const xstring& from, const xstring& to) {
-    if (!can_be_used() || !column_at(from) || is_exists_field(to) || !usable_column_name(to) ||
-        !is_free(to))
-        return false;
+    if (!usable_column_name(to)) return util::refuse("a field can't be named '%.*s'.\n", to);
+    if (!can_be_used() || !column_at(from) || is_exists_field(to) || !is_free(to)) return false;
     if (!settle()) return false;
     tab_fd& column = *column_at(from);
     const xstring path = path_of_column(to);

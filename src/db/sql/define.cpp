@@ -61,17 +61,20 @@ bool add_column(tab& table, const node& field_opt) {
            table.add_column(column.name, column.type, column.opt);
 }
 
+bool has_column(const tab& table, const xstring& column) {
+    if (column != disk::row_id_name && table.is_exists_field(column)) return true;
+    return table.can_be_used() && util::refuse("not exists field named %.*s\n", column);
+}
+
 bool modify_column(tab& table, const node& field_opt) {
     const wanted_column column = read_column(field_opt);
-    if (!table.is_exists_field(column.name))
-        return util::refuse("not exists field named %.*s\n", column.name);
-    return table.alter_fd(column.name, column.type, column.opt);
+    return has_column(table, column.name) &&
+           table.alter_fd(column.name, column.type, column.opt);
 }
 
 bool rename_column(tab& table, const node& from) {
     const xstring name = fot_name(next(from, r_field_name)), old = fot_name(from);
-    if (!table.is_exists_field(old)) return util::refuse("not exists field named %.*s\n", old);
-    return is_free_name(table, name) && table.rename_fd(old, name);
+    return has_column(table, old) && is_free_name(table, name) && table.rename_fd(old, name);
 }
 
 // An answer of one row.
