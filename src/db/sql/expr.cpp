@@ -237,8 +237,10 @@ bool eval_fn(const node& call, const row_source& rows, col& out) {
                 out.add(dataset::no_row, val(rows.rows()));
                 return true;
             }
-            if (rows.table && rows.rows() > block_rows && goes_on_from_its_result(name)) {
-                if (!eval_in_blocks(fn, fot_name(*column), rows, out)) return false;
+            const xstring stored = fot_name(*column);
+            if (rows.table && rows.rows() > block_rows && stored != disk::row_id_name &&
+                goes_on_from_its_result(name)) {
+                if (!eval_in_blocks(fn, stored, rows, out)) return false;
                 if (!out.values[0].is_null()) return true;
                 out.resize(0);  // a part of the total was too large: the whole may not be
             }

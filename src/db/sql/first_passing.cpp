@@ -63,11 +63,18 @@ private:
 
 }  // namespace
 
+bool is_random(const node& part) {
+    if (is_literal(part, "rand") || (part.type == r_fn_name && part.text() == "rand")) return true;
+    for (const node& inner : children(part))
+        if (is_random(inner)) return true;
+    return false;
+}
+
 std::unique_ptr<row_test> filter_test(disk::db& database, const node& select_one, const tab& table,
                                       const name_list& shown) {
     const node* post = child(select_one, r_dataset_post);
     const node* kind = post ? child(*post, r_filter) : nullptr;
-    if (!kind) return nullptr;
+    if (!kind || is_random(*kind)) return nullptr;
     auto test = std::make_unique<filter>(database, select_one, *post);
     test->count = first_behind(select_one, *post);
     const bool all_known = columns_in(*kind, shown, test->columns);

@@ -38,7 +38,7 @@ join_partners::join_partners(disk::db& database, const node& select, const row_s
     while (behind != select.next() && behind->type == r_igs) behind = behind->next();
     if (behind == select.next() || behind->type != r_expand_h) return;
     count = first_behind(select, *behind);
-    if (count) first = behind;
+    if (count && !is_random(*behind)) first = behind;
 }
 
 row_test* join_partners::test(const tab& table, const disk::name_list& shown) {
