@@ -286,7 +286,9 @@ bool gzip_uk_file(const xstring& path, new_file& to) {
     const std::unique_ptr<FILE, int (*)(FILE*)> source(fdopen(util::open_to_read(path), "rb"),
                                                        std::fclose);
     if (!source) return util::refuse("open file '%.*s' failed\n", path);
-    if (path.length <= 3) return fail("gzip unpk failed");
+    if (path.length <= 3)
+        return util::refuse("a backup's name has more than 3 characters: rename '%.*s'.\n", path) ||
+               fail("gzip unpk failed");
     if (uk_gz_h(source.get()) && (unpack(source.get(), to) || fail("gzip unpk failed")))
         return true;
     return to.is_whole() && util::refuse("read file '%.*s' failed\n", path);

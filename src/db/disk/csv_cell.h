@@ -22,14 +22,15 @@ inline bool read_cell(const xstring_view& cell, bool hex, cell_room& room, xstri
 
 // Says which cell of the last record holds no value of its column's type. Always false.
 inline bool refuse_cell(const util::csv_rows& records, const xstring& column, u64 type,
-                        const xstring_view& cell) {
+                        const xstring_view& cell, bool hex) {
     constexpr u64 shown = 40;
     const bool is_longer = cell.length > shown;
     const xstring_view beginning(cell.data, is_longer ? shown : cell.length);
     const char* more = is_longer ? "..." : "";
     if (type_info_t[type].is_string())
-        return util::refuse("line %lu, column %.*s: \"%.*s%s\" is no text of at most %lu bytes\n",
-                            records.line(), column, beginning, more, type_info_t[type].max_text());
+        return util::refuse("line %lu, column %.*s: \"%.*s%s\" is no text of at most %lu bytes%s\n",
+                            records.line(), column, beginning, more, type_info_t[type].max_text(),
+                            hex ? " in hexadecimal digits" : "");
     return util::refuse("line %lu, column %.*s: \"%.*s%s\" is no %s\n", records.line(), column,
                         beginning, more, type_name_t[type]);
 }

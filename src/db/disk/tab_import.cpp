@@ -112,7 +112,8 @@ bool tab::import_rows(util::csv_rows& records, bool hex, const char* source) {
         if (insert_rows(target, batch.values) < batch.rows || !unit.checkpoint(batch.rows))
             return refused();
         if (is_row && !fits) {
-            if (complete) refuse_cell(records, names[taken], types[taken].index(), cells[taken]);
+            if (complete)
+                refuse_cell(records, names[taken], types[taken].index(), cells[taken], hex);
             return refused();
         }
         batch.clear();

@@ -65,7 +65,7 @@ bool read_rows(util::csv_rows& records, const adt::vector<loaded>& columns, bool
         for (const loaded& column : columns) {
             const xstring_view& cell = cells[column.cell];
             if (column.add(rows, cell)) continue;
-            refuse_cell(records, column.name, column.type, cell);
+            refuse_cell(records, column.name, column.type, cell, column.hex);
             return refuse_column(column, big);
         }
     }

@@ -68,8 +68,7 @@ bool has_column(const tab& table, const xstring& column) {
 
 bool modify_column(tab& table, const node& field_opt) {
     const wanted_column column = read_column(field_opt);
-    return has_column(table, column.name) &&
-           table.alter_fd(column.name, column.type, column.opt);
+    return has_column(table, column.name) && table.alter_fd(column.name, column.type, column.opt);
 }
 
 bool rename_column(tab& table, const node& from) {

@@ -50,9 +50,8 @@ struct sql::script_part {
 
     bool makes_table(const disk::db& database) const {
         const node& s = statement();
-        return s.type == r_create ||
-               (s.type == r_insert && !child(s, r_select) &&
-                database.is_exists_tab(fot_name(*child(s, r_table_name))));
+        return s.type == r_create || (s.type == r_insert && !child(s, r_select) &&
+                                      database.is_exists_tab(fot_name(*child(s, r_table_name))));
     }
 };
 

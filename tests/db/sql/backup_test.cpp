@@ -251,7 +251,9 @@ TEST(backup, of_a_file_that_is_none) {
     std::filesystem::create_directory("dir.gz");
     EXPECT_EQ(e.run("restore path = \"nosuch.gz\""), "refused \"open file 'nosuch.gz' failed\"");
     EXPECT_EQ(e.run("restore path = \"text.gz\""), "refused \"read file 'text.gz' failed\"");
-    EXPECT_EQ(e.run("restore path = \"a.z\""), "refused \"gzip unpk failed\"");
+    EXPECT_EQ(e.run("restore path = \"a.z\""),
+              "refused \"a backup's name has more than 3 characters: rename 'a.z'.\" "
+              "\"gzip unpk failed\"");
     EXPECT_EQ(e.run("restore path = \"dir.gz\""), "refused \"open file 'dir.gz' failed\"");
     EXPECT_EQ(files(), 4u);
     EXPECT_EQ(e.run("backup path = \"half.gz\""), "ok");
