@@ -30,10 +30,10 @@ public:
     [[nodiscard]] bool add(const field_sv<T>& e) { return entries.add({e}); }
     u64 count() const { return entries.count(); }
 
-    val repeated;  // what kept a unique index from being built; else NULL
+    val repeated;  // the value that kept the index from being built; else NULL
 
-    // False when a unique index would hold a value twice, a direct-mapped one has no place for one,
-    // or the disk failed. No file is left then.
+    // False when a unique index would hold a value twice, any index an entry twice, a direct-mapped
+    // one has no place for one, or the disk failed. No file is left then.
     [[nodiscard]] bool build() {
         if constexpr (column_type<T>::info.is_integer()) {
             if (is_direct_mapped<T>(opt)) return build_slots();
@@ -57,7 +57,8 @@ private:
     template <class taker>
     bool each(taker put) {
         const auto repeats = [&](const auto& a, const auto& b) {
-            if (opt.allow_repeat || adt::order<T>::cmp(a.value, b.value) != 0) return false;
+            if (opt.allow_repeat && a.row_id != b.row_id) return false;
+            if (adt::order<T>::cmp(a.value, b.value) != 0) return false;
             repeated = val(a.value);
             return true;
         };

@@ -72,8 +72,8 @@ public:
     virtual bool clear() = 0;
 
     // Replace the whole content, by these rows or by the values of a file, whose rows are numbered
-    // from 1. False when it can't be written or a unique index met a repeated value; the old
-    // content stays then.
+    // from 1. False when it can't be written, a unique index met a repeated value or any index the
+    // same entry twice; the old content stays then.
     virtual bool recreate(const entries_t& rows) = 0;
     virtual bool import_from(const adt::string::xstring& path) = 0;
 

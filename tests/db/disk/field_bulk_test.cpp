@@ -131,6 +131,8 @@ TEST_F(field_bulk, refuses_repeats_in_a_unique_column) {
         vor::adt::vector<vor::db::field_sv<i32>> rows;
         for (u64 i = 0; i < values.size(); ++i) rows.push_back({i + 1, values[i]});
         EXPECT_EQ(col->by_value().recreate(rows), allow_repeat);
+        rows.push_back({1, values[0]});
+        EXPECT_FALSE(col->by_value().recreate(rows));
         col.rows();
     }
 }
