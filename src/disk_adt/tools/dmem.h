@@ -34,7 +34,7 @@ public:
 
     explicit dmem_l(node_store& store) : store(store) { assert(store.rec_len() == sizeof(T)); }
 
-    // False, and the caller's record as it was, when there is none.
+    // False, and the caller's record as it was, when there is none or it can't be read.
     bool fetch(u64 index, T& record) const {
         return index < store.slots() && fetch(index * sizeof(T), &record, sizeof(T));
     }
@@ -49,9 +49,12 @@ public:
             return true;
         }
         if (!holds(pos, n)) return false;
-        std::memcpy(to, store.view(start_of(pos)) + pos % sizeof(T), n);
+        const u64 damage = node_store::damage_met();
+        const u8* const record = store.view(start_of(pos));
+        const bool is_read = damage == node_store::damage_met();
+        if (is_read) std::memcpy(to, record + pos % sizeof(T), n);
         store.ease();
-        return true;
+        return is_read;
     }
     [[nodiscard]] bool modify(u64 pos, const void* from, u64 n) {
         const bool is_root = pos == root_word && n == sizeof(i64);
