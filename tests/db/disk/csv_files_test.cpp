@@ -70,8 +70,8 @@ const cell_case no_values[] = {
     {"id", "u32", "4294967296"},
     {"d", "date", "2023-02-29"},
     {"s", "text of at most 7 bytes", "12345678"},
-    {"s", "text of at most 7 bytes", "6x", true},
-    {"s", "text of at most 7 bytes", std::string(1000, '6'), true},
+    {"s", "text of at most 7 bytes in hexadecimal digits", "6x", true},
+    {"s", "text of at most 7 bytes in hexadecimal digits", std::string(1000, '6'), true},
 };
 
 class csv_files : public testing::Test {
