@@ -337,20 +337,32 @@ TEST_F(columns_test, rebuilds_a_lost_index) {
     EXPECT_EQ(faults(*reopen("t")), "");
 }
 
-TEST_F(columns_test, a_column_without_files_is_not_an_empty_one) {
+TEST_F(columns_test, a_column_without_content_is_not_an_empty_one) {
     tab* table = make_table(*base, "t", "a i32 b i32");
     for (const char* row : {"1 10", "2 20", "3 30"}) ASSERT_TRUE(insert(*table, row));
-    base.reset();
-    fs::remove(qdb + "/t/a.dt");
-    fs::remove(qdb + "/t/a.ix");
-    testing::internal::CaptureStdout();
-    table = reopen("t");
-    EXPECT_NE(testing::internal::GetCapturedStdout(), "");
-    EXPECT_FALSE(table->is_open());
+    for (const bool is_emptied : {true, false}) {
+        base.reset();
+        for (const char* name : {"/t/a.dt", "/t/a.ix"}) {
+            fs::remove(qdb + name);
+            if (is_emptied) std::ofstream(qdb + name) << "half";
+        }
+        testing::internal::CaptureStdout();
+        table = reopen("t");
+        EXPECT_NE(testing::internal::GetCapturedStdout(), "");
+        EXPECT_FALSE(table->is_open());
+    }
     EXPECT_FALSE(insert(*table, "4 40"));
     ASSERT_TRUE(table->drop_fd("a"));
     ASSERT_TRUE(insert(*table, "40"));
     EXPECT_EQ(show(*table), "1:10 2:20 3:30 4:40");
+}
+
+// Files on their way to their names begin like this, too, and opening removes them.
+TEST_F(columns_test, a_name_like_that_of_a_new_file) {
+    ASSERT_TRUE(insert(*make_table(*base, "t", ".new-1-2 i32"), "7"));
+    std::ofstream(qdb + "/t/.new-1-2") << "left by a killed process";
+    EXPECT_EQ(show(*reopen("t")), "1:7");
+    EXPECT_FALSE(fs::exists(qdb + "/t/.new-1-2"));
 }
 
 TEST_F(columns_test, one_database_object_at_a_time) {

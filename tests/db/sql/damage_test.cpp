@@ -42,6 +42,30 @@ TEST(damage, fails_the_statement_that_meets_it) {
     EXPECT_EQ(e.run("select v from t where k < 2"), "v: 0; 1");
 }
 
+// The newest row's id can't be one: the sound columns go on without it.
+TEST(damage, of_the_last_row_stays_in_its_column) {
+    engine e;
+    ASSERT_EQ(e.run("create table t (k i32(true), v i32(true))"), "ok");
+    ASSERT_EQ(e.run("insert into t (k, v) select seq(7) as k, seq(7) as v"), "ok");
+    e.close();
+    std::fstream file("qdb/t/k.dt", std::ios::in | std::ios::out | std::ios::binary);
+    std::string bytes((std::istreambuf_iterator<char>(file)), {});
+    const u64 last = bytes.rfind(std::string("\7\0\0\0\0\0\0\0\6", 9));
+    ASSERT_NE(last, std::string::npos);
+    file.seekp(static_cast<std::streamoff>(last)).write("\xff\xff\xff\xff\xff\xff\xff\xff", 8);
+    file.close();
+    testing::internal::CaptureStdout();
+    e.open();
+    EXPECT_NE(testing::internal::GetCapturedStdout(), "");
+    e.run("insert into t (k, v) values (7, 7)");
+    e.close();
+    std::filesystem::remove("qdb/t/k.dt");  // it is made anew from the index
+    testing::internal::CaptureStdout();
+    e.open();
+    testing::internal::GetCapturedStdout();
+    EXPECT_EQ(e.run("select k, v from t where v > 4"), "k|v: 5|5; 6|6; 7|7");
+}
+
 TEST(damage, keeps_new_columns_out_when_not_every_row_is_found) {
     engine e;
     ASSERT_EQ(e.run("create table t (k i32(true))"), "ok");
