@@ -216,9 +216,10 @@ bool catalogue::sync_new(op code, const xstring_view& name) const {
 bool catalogue::repair(owner& files) {
     const xstring backup = path_of(dir, backup_file);
     u8 record[record_length] = {};
-    const bool counts = log.read(0, record, sizeof record) >= i64(record_slot) && record[0] &&
-                        record[0] == record[1] && record[1] == record[2];
+    if (log.read(0, record, sizeof record) < 0) return false;
+    const bool counts = record[0] && record[0] == record[1] && record[1] == record[2];
     if (counts) {
+        armed = op(record[0]);
         if (disk_adt::file_exists(backup)) {
             std::printf(
                 "%s%s backup file is exists, last undo operation is not succefull, "
@@ -226,9 +227,9 @@ bool catalogue::repair(owner& files) {
                 backup_file, detail_length ? "" : " db");
         }
         if (!put_right(record, files)) return false;
-        // A record that stays on the device does no harm: the same once more changes nothing.
-        const bool done = sync_files(dir, "") && disarm(true);
-        if (!done) return armed = op::finished, true;
+        // One that stayed would be carried out again: on a restored catalogue, or with the new
+        // files that a later change is building. What it brings in has been synced.
+        if (!meta.sync() || !sync_dir(dir) || !disarm(true)) return false;
     }
     armed = op::finished;
     ::unlink(backup.data);
@@ -240,7 +241,8 @@ bool catalogue::put_right(const u8* record, owner& files) {
     const u64 index = disk_adt::get_field<u64>(record, record_slot);
     const u64 at = index * (name_length + detail_length);
     u8 name[name_length] = {};
-    if (index >= slot_count || meta.read(at, name, sizeof name) < 0) return true;
+    if (index >= slot_count) return true;
+    if (meta.read(at, name, sizeof name) < 0) return false;
     const xstring now = get_name(name);
     const xstring before = get_name(record + record_name);
     const u8* details = record + record_details;

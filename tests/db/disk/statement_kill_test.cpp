@@ -355,5 +355,28 @@ TEST_P(statement_kill_direct_mapped, disk_full) {
 INSTANTIATE_TEST_SUITE_P(rows, statement_kill_direct_mapped, testing::ValuesIn(row_changes),
                          name_of);
 
+// The record of a change counts until the device has another: a power cut could bring it back.
+TEST(repair_kill, its_last_sync_fails) {
+    const temp_dir dir;
+    const xstring path = dir / "qdb";
+    {
+        db base(path);
+        ASSERT_TRUE(insert(*make_table(base, "t", "a i32"), "1"));
+    }
+    const std::string record = dir.path + "/qdb/t/meta.undo.log";
+    std::fstream(record) << "\5\5\5";  // an install whose files are in place
+    bool failed = true, is_open = false;
+    for (u64 n = 1; failed && !HasFailure(); ++n) {
+        printed_by([&] {
+            const sync_fails_at one(n);
+            const db base(path);
+            is_open = base.is_open() && base.tab_of("t")->is_open();
+            failed = one.was_reached();
+        });
+        EXPECT_EQ(std::ifstream(record).get(), is_open ? 0 : 5) << n;
+    }
+    EXPECT_TRUE(is_open);
+}
+
 }  // namespace
 }  // namespace vor::db::disk
