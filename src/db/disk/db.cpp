@@ -284,11 +284,6 @@ bool db::drop_tab(const xstring& name) {
         [&] { tables.erase(name); });
 }
 
-bool db::truncate_tab(const xstring& name) {
-    tab* table = tab_of(name);
-    return table && table->truncate();
-}
-
 xstring db::workshop() const {
     return path_of(dir, "meta.temp");
 }

@@ -77,7 +77,7 @@ public:
     bool mem_itd(const xstring& name);
     bool tab2mem(const xstring& name);
 
-    // ---- The table of that name does it (tab.h). False when there is none.
+    // ---- The same file: the table of that name does it (tab.h). False when there is none.
 
     bool truncate_tab(const xstring& name);
     bool import_tab_from_csv(const xstring& name, const xstring& file, const xstring& separator,

@@ -2,8 +2,6 @@
 
 #include "db/disk/catalogue.h"
 #include "db/disk/column_builder.h"
-#include "db/disk/column_files.h"
-#include "db/disk/large_change.h"
 #include "db/disk/tab.h"
 #include "db/disk/tab_fd.h"
 #include "disk_adt/bulk_build.h"
@@ -27,10 +25,6 @@ bool tab::install(adt::vector<content>& contents, u64 last_id) {
     for (auto at = columns.begin(); at; at = columns.next(at))
         at->value.second->field->last_id = last_id;
     return true;
-}
-
-bool tab::truncate() {
-    return can_be_used() && large_change(*this).run();
 }
 
 }  // namespace vor::db::disk

@@ -125,10 +125,6 @@ public:
     // failed.
     u64 del(const id_list& ids);
 
-    // Removes all rows at once; the next row gets row id 1. Closes and reopens the columns' files,
-    // and takes the table's lock for that.
-    bool truncate();
-
     // ---- Finding rows
 
     u64 rows() const;
@@ -186,6 +182,9 @@ public:
     bool select(const name_list& names, const xstring& column, op_type op, const val& a,
                 const val& b, dataset& out) const;  // find_id, then select_from_id
     bool update(const name_list& names, const adt::vector<val>& values, const id_list& ids);
+    // Removes all rows at once; the next row gets row id 1. Closes and reopens the columns' files,
+    // and takes the table's lock for that.
+    bool truncate();
     static void id_sym_diff(id_list& a, id_list& b, id_list& out, bool sorted);  // in one of them
     void cache(const xstring& column, float ratio);  // loads top levels of its trees
     void clear();  // lets go of all columns; opening the database again brings them back

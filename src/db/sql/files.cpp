@@ -4,38 +4,26 @@
 
 #include "db/sql/evaluators.h"
 #include "db/sql/file_clause.h"
-#include "db/sql/literals.h"
 #include "db/sql/statement_locks.h"
-#include "util/refuse.h"
 
 namespace vor::db::sql {
 
-namespace {
-
-xstring table_name(const node& statement) {
-    return fot_name(*child(statement, r_table_name));
-}
-
-}  // namespace
-
 bool eval_import(sql& engine, const node& statement, dataset&) {
     const file_clause file(statement);
-    if (!file.is_named() || !table_of(engine.database, statement)) return false;
-    return engine.database.import_tab_from_csv(table_name(statement), file.path, file.separator,
-                                               file.hex);
+    tab* const table = file.is_named() ? table_of(engine.database, statement) : nullptr;
+    return table && table->import_csv(file.path, file.separator, file.hex);
 }
 
 bool eval_load_csv(sql& engine, const node& statement, dataset&) {
     const file_clause file(statement);
-    if (!file.is_named() || !table_of(engine.database, statement)) return false;
-    return engine.database.load_tab_from_csv(table_name(statement), file.path, file.separator,
-                                             file.hex, file.big);
+    tab* const table = file.is_named() ? table_of(engine.database, statement) : nullptr;
+    return table && table->load_columns(file.path, file.separator, file.hex, file.big);
 }
 
 bool eval_save(sql& engine, const node& statement, dataset&) {
     const file_clause file(statement);
-    return file.is_named() &&
-           engine.database.save_tab(table_name(statement), file.path, file.replace);
+    const tab* const table = file.is_named() ? table_of(engine.database, statement) : nullptr;
+    return table && table->save_as_sql(file.path, table->name(), file.replace);
 }
 
 bool eval_backup(sql& engine, const node& statement, dataset&) {

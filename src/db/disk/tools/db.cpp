@@ -1,4 +1,5 @@
-// Tables of a database: counting, renaming and dropping all, new ones by their name alone.
+// Tables of a database: counting, renaming and dropping all, new ones and changes by their name
+// alone.
 
 #include <algorithm>
 #include <cstdio>
@@ -8,6 +9,7 @@
 #include "db/disk/commit_unit.h"
 #include "db/disk/db.h"
 #include "db/disk/tab.h"
+#include "util/refuse.h"
 
 namespace vor::db::disk {
 
@@ -76,6 +78,29 @@ bool db::mem_itd(const xstring& name) {
 
 bool db::tab2mem(const xstring& name) {
     return mem_itd(name);
+}
+
+bool db::truncate_tab(const xstring& name) {
+    tab* table = tab_of(name);
+    return table && table->truncate();
+}
+
+bool db::import_tab_from_csv(const xstring& name, const xstring& file, const xstring& separator,
+                             bool hex) {
+    tab* table = tab_of(name);
+    return table && table->import_csv(file, separator, hex);
+}
+
+bool db::load_tab_from_csv(const xstring& name, const xstring& file, const xstring& separator,
+                           bool hex, bool big) {
+    tab* table = tab_of(name);
+    return table && table->load_columns(file, separator, hex, big);
+}
+
+bool db::save_tab(const xstring& name, const xstring& file, bool overwrite) {
+    const tab* table = tab_of(name);
+    return table ? table->save_as_sql(file, name, overwrite)
+                 : util::refuse("not exists table named %.*s\n", name);
 }
 
 }  // namespace vor::db::disk

@@ -2,6 +2,7 @@
 
 #include <mutex>
 
+#include "db/disk/large_change.h"
 #include "db/disk/tab.h"
 #include "db/disk/tab_fd.h"
 
@@ -20,6 +21,10 @@ bool tab::update(const name_list& names, const adt::vector<val>& values, const i
         columns_of_one[columns_of_one.size - 1].add(dataset::no_row, v);
     }
     return update(names, columns_of_one, ids);
+}
+
+bool tab::truncate() {
+    return can_be_used() && large_change(*this).run();
 }
 
 void tab::id_sym_diff(id_list& a, id_list& b, id_list& out, bool sorted) {
