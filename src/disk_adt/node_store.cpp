@@ -113,7 +113,7 @@ void node_store::begin() {
     if (!is_open()) fail();
 }
 
-bool node_store::cancel_log() {
+bool node_store::end_op() {
     if (!depth) return true;
     if (depth > 1) {
         --depth;

@@ -10,9 +10,9 @@
 //   store->begin_op();
 //   i64 pos = store->alloc(record);          // a whole record, rec_len bytes
 //   set_field(store->edit(parent), left_at, pos);
-//   if (!store->cancel_log()) ...            // disk full: the store is as it was before begin_op
+//   if (!store->end_op()) ...                // disk full: the store is as it was before begin_op
 //
-// Operations nest. The outermost cancel_log commits through the journal, unless somebody who called
+// Operations nest. The outermost end_op commits through the journal, unless somebody who called
 // begin_op before hands the store to journal::commit together with others.
 
 #pragma once
@@ -116,7 +116,7 @@ public:
     // of its tree.
     void keep_levels(u64 levels);
 
-    // ---- Changing, between begin_op and cancel_log
+    // ---- Changing, between begin_op and end_op
 
     void begin_op() {
         if (depth++ == 0) begin();
@@ -125,7 +125,7 @@ public:
     // Ends the innermost operation. The outermost one commits. False: it failed, or a part of it
     // did; the changes are taken back as soon as the outermost one ends. Outside one there is
     // nothing to do.
-    [[nodiscard]] bool cancel_log();
+    [[nodiscard]] bool end_op();
 
     // The operation can't succeed any more: its end takes it back.
     void fail() { records.fail(); }
@@ -203,13 +203,13 @@ public:
     ~operation() {
         if (!store) return;
         store->fail();
-        (void)store->cancel_log();
+        (void)store->end_op();
     }
     operation(const operation&) = delete;
     operation& operator=(const operation&) = delete;
 
     [[nodiscard]] bool commit() {
-        const bool ok = store->cancel_log();
+        const bool ok = store->end_op();
         std::exchange(store, nullptr)->ease();
         return ok;
     }

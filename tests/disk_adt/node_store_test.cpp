@@ -37,13 +37,13 @@ struct node_store_test : testing::Test {
         store->begin_op();
         const i64 pos = store->alloc(record(c).data());
         store->set_root(pos);
-        EXPECT_TRUE(store->cancel_log());
+        EXPECT_TRUE(store->end_op());
         return pos;
     }
     void free(i64 pos) {
         store->begin_op();
         store->free(pos);
-        EXPECT_TRUE(store->cancel_log());
+        EXPECT_TRUE(store->end_op());
     }
 
     temp_dir dir;
@@ -103,7 +103,7 @@ TEST_F(node_store_test, the_journal_gives_back_what_one_long_operation_took) {
     const string one = record('x');
     store->begin_op();
     for (u64 i = 0; i <= journal::limit / rec_len; ++i) store->alloc(one.data());
-    ASSERT_TRUE(store->cancel_log());
+    ASSERT_TRUE(store->end_op());
     const string path = dir.path + "/meta.undo.log";
     EXPECT_GT(std::filesystem::file_size(path), journal::limit);
     ASSERT_TRUE(log.flush());
@@ -207,7 +207,7 @@ TEST_F(node_store_test, an_operation_on_many_stores_fits_into_little_memory) {
         node_store& s = *stores.back();
         s.begin_op();
         for (u64 i = 0; i < 1000; ++i) s.append(record(c).data());
-        ASSERT_TRUE(s.cancel_log());
+        ASSERT_TRUE(s.end_op());
         s.begin_op();
         for (i64 i = 0; i < 1000; i += 200) s.edit(i * i64{rec_len})[0] = '-';
         s.ease();
@@ -229,7 +229,7 @@ TEST_F(node_store_test, positions_without_a_record_are_harmless) {
         store->prefetch(pos);
         store->begin_op();
         store->edit(pos)[0] = 'x';
-        EXPECT_FALSE(store->cancel_log());
+        EXPECT_FALSE(store->end_op());
     }
     EXPECT_EQ(string(reinterpret_cast<const char*>(store->view(0)), rec_len), record('a'));
 }
@@ -239,11 +239,11 @@ TEST_F(node_store_test, a_closed_store_refuses_changes) {
     insert('a');
     ASSERT_TRUE(store->close());
     EXPECT_TRUE(store->close());
-    EXPECT_TRUE(store->cancel_log());  // of no operation
+    EXPECT_TRUE(store->end_op());  // of no operation
     EXPECT_EQ(store->root(), -1);
     store->begin_op();
     store->alloc(record('b').data());
-    EXPECT_FALSE(store->cancel_log());
+    EXPECT_FALSE(store->end_op());
     ASSERT_TRUE(store->reopen());
     EXPECT_EQ(store->slots(), 1u);
 }

@@ -305,7 +305,7 @@ TEST(store_kill, a_long_unit_is_whole_or_absent) {
         ASSERT_TRUE(db.is_open());
         db.rows->begin_op();
         for (u64 i = 0; i < records; ++i) db.rows->set_root(db.rows->alloc(record.data()));
-        ASSERT_TRUE(db.rows->cancel_log());
+        ASSERT_TRUE(db.rows->end_op());
         finished_steps() = 1;
     };
     const auto check = [&](u64 n) {
@@ -343,7 +343,7 @@ TEST(store_kill, a_power_cut_in_a_long_operation_puts_nothing_newer_back) {
             else if (from[i] != to[i])
                 std::memset(s.edit(pos(i)), to[i], rec_len);
         }
-        return s.cancel_log();
+        return s.end_op();
     };
     const temp_dir dir;
     const auto change = [&] {
@@ -381,7 +381,7 @@ TEST(store_threads, commit_side_by_side) {
                 for (u64 i = 0; i < records; ++i) {
                     store->begin_op();
                     store->set_root(store->alloc(record.data()));
-                    EXPECT_TRUE(store->cancel_log());
+                    EXPECT_TRUE(store->end_op());
                 }
                 (void)store.release();
             });

@@ -146,13 +146,13 @@ TEST_P(store_model, holds_what_was_committed) {
             if (below(4) == 0) store->ease();
         }
         if (below(4)) {
-            ASSERT_TRUE(store->cancel_log());
+            ASSERT_TRUE(store->end_op());
             m = std::move(next);
         } else if (below(2)) {
             store->drop();
         } else {
             store->fail();
-            ASSERT_FALSE(store->cancel_log());
+            ASSERT_FALSE(store->end_op());
         }
         if (below(10) == 0) expect_same(m);
         if (below(20) == 0) {

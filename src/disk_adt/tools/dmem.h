@@ -10,7 +10,7 @@
 //
 // Both classes are views: the store has opened the files, and outlives them. A change is whole on
 // disk when it answers true, and absent when it answers false. Several become one between
-// store->begin_op() and cancel_log(). In the files of a tree, nothing checks that they leave a tree
+// store->begin_op() and end_op(). In the files of a tree, nothing checks that they leave a tree
 // behind. The journal grows with every change: flush it when journal::wants_flush says so.
 
 #pragma once
@@ -76,7 +76,7 @@ public:
         return op.commit() ? first : no_node;
     }
 
-    [[nodiscard]] bool cancel_log() { return store.cancel_log(); }
+    [[nodiscard]] bool cancel_log() { return store.end_op(); }
     [[nodiscard]] bool close() { return store.close(); }
 
 private:
@@ -125,7 +125,7 @@ public:
         return op.commit() ? pos : no_node;
     }
 
-    [[nodiscard]] bool cancel_log() { return store.cancel_log(); }
+    [[nodiscard]] bool cancel_log() { return store.end_op(); }
     [[nodiscard]] bool close() { return store.close(); }
 
 private:
