@@ -18,7 +18,7 @@ field<T>& column_of(tab_fd& fd) {
 using column_guard = std::unique_lock<std::shared_mutex>;
 
 template <class T>
-bool tab_column_ops<T>::from(tab_fd& fd, disk_adt::journal& log, const fd_opt& opt,
+bool tab_column_ops<T>::open(tab_fd& fd, disk_adt::journal& log, const fd_opt& opt,
                              u16 cache_level) {
     const column_guard lock(fd.lock);
     fd.vi = column_type<T>::info;
@@ -28,13 +28,13 @@ bool tab_column_ops<T>::from(tab_fd& fd, disk_adt::journal& log, const fd_opt& o
 }
 
 template <class T>
-std::unique_ptr<column_builder> tab_column_ops<T>::build(const adt::string::xstring& path,
-                                                         const fd_opt& opt) {
+std::unique_ptr<column_builder> tab_column_ops<T>::builder(const adt::string::xstring& path,
+                                                           const fd_opt& opt) {
     return std::make_unique<field_builder<T>>(path, opt);
 }
 
 template <class T>
-tab_fd::stores tab_column_ops<T>::stores(tab_fd& fd) {
+tab_fd::stores tab_column_ops<T>::files(tab_fd& fd) {
     return {&column_of<T>(fd).store(), &column_of<T>(fd).by_value()};
 }
 
@@ -64,7 +64,7 @@ bool tab_column_ops<T>::undo_insert(tab_fd& fd) {
 }
 
 template <class T>
-bool tab_column_ops<T>::update_by_id(tab_fd& fd, u64 id, const val& v) {
+bool tab_column_ops<T>::update(tab_fd& fd, u64 id, const val& v) {
     if (v.is_null()) return false;
     const column_guard lock(fd.lock);
     return column_of<T>(fd).update(id, static_cast<T>(v));
@@ -93,8 +93,8 @@ bool tab_column_ops<T>::reinsert(tab_fd& fd, u64 id, const val& v) {
 }
 
 template <class T>
-bool tab_column_ops<T>::sel_sfn(tab_fd& fd, op_type op, const val& a, const val& b,
-                                adt::vector<u64>& out) {
+bool tab_column_ops<T>::select(tab_fd& fd, op_type op, const val& a, const val& b,
+                               adt::vector<u64>& out) {
     const column_guard lock(fd.lock);
     adt::vector<u64> ids;
     const bool found = column_of<T>(fd).select(op, a, b, ids);
@@ -117,7 +117,7 @@ bool tab_column_ops<T>::find_stretch(tab_fd& fd, const bounds<val>& within, bool
 }
 
 template <class T>
-bool tab_column_ops<T>::select_by_id(tab_fd& fd, u64 id, val& out) {
+bool tab_column_ops<T>::read(tab_fd& fd, u64 id, val& out) {
     const column_guard lock(fd.lock);
     T v;
     const bool found = column_of<T>(fd).select_by_id(id, v);
@@ -126,7 +126,7 @@ bool tab_column_ops<T>::select_by_id(tab_fd& fd, u64 id, val& out) {
 }
 
 template <class T>
-u64 tab_column_ops<T>::select_by_id_continous(tab_fd& fd, const row_order& rows, cells_at out) {
+u64 tab_column_ops<T>::read_rows(tab_fd& fd, const row_order& rows, cells_at out) {
     const column_guard lock(fd.lock);
     return column_of<T>(fd).select_by_id_continous(rows,
                                                    [=](u64 at, const T& v) { out[at] = val(v); });
