@@ -5,10 +5,15 @@
 #pragma once
 
 // clang-format off
+
+// Those that are the functions of <cmath>.
+#define VOR_MATH_FN_LIST(X)                                                                        \
+    X(ceil) X(floor) X(round) X(sqrt) X(exp) X(log) X(log2) X(log10) X(log1p)                      \
+    X(sin) X(cos) X(tan) X(asin) X(acos) X(atan)
+
 #define VOR_FN_LIST(X)                                                                             \
     /* numbers */                                                                                  \
-    X(abs) X(ceil) X(floor) X(round) X(sqrt) X(exp) X(log) X(log2) X(log10) X(log1p)               \
-    X(sin) X(cos) X(tan) X(asin) X(acos) X(atan) X(pow)                                            \
+    X(abs) VOR_MATH_FN_LIST(X) X(pow)                                                              \
     X(x2i08) X(x2i16) X(x2i32) X(x2i64) X(x2u08) X(x2u16) X(x2u32) X(x2u64) X(x2flt) X(x2dbl)      \
     X(pi) X(e) X(seq) X(rand) X(constants)                                                         \
     /* whole columns */                                                                            \

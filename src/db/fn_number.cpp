@@ -12,21 +12,7 @@ using namespace kind;
         return takes(args, {number}, #name) && per_row<1>(out, args, val::val_##name); \
     }
 VOR_MATH(abs)
-VOR_MATH(ceil)
-VOR_MATH(floor)
-VOR_MATH(round)
-VOR_MATH(sqrt)
-VOR_MATH(exp)
-VOR_MATH(log)
-VOR_MATH(log2)
-VOR_MATH(log10)
-VOR_MATH(log1p)
-VOR_MATH(sin)
-VOR_MATH(cos)
-VOR_MATH(tan)
-VOR_MATH(asin)
-VOR_MATH(acos)
-VOR_MATH(atan)
+VOR_MATH_FN_LIST(VOR_MATH)
 #undef VOR_MATH
 
 // The exponent may be anything; an empty column reads as NULL.

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "db/fn_list.h"
 #include "db/val.h"
 #include "db/val_number.h"
 
@@ -269,21 +270,7 @@ val val::val_abs(const val& a) {
     val val::val_##name(const val& a) {      \
         return val(std::name(as_double(a))); \
     }
-VOR_MATH(ceil)
-VOR_MATH(floor)
-VOR_MATH(round)
-VOR_MATH(sqrt)
-VOR_MATH(exp)
-VOR_MATH(log)
-VOR_MATH(log2)
-VOR_MATH(log10)
-VOR_MATH(log1p)
-VOR_MATH(sin)
-VOR_MATH(cos)
-VOR_MATH(tan)
-VOR_MATH(asin)
-VOR_MATH(acos)
-VOR_MATH(atan)
+VOR_MATH_FN_LIST(VOR_MATH)
 #undef VOR_MATH
 
 // Texts are parsed; what gives no number counts as 0.
