@@ -63,6 +63,8 @@ constexpr u64 column_type_count = 20;
 constexpr u8 no_column_type = 255;  // index of NULL and of malformed descriptors
 
 enum value_sign : u8 { sign_signed, sign_unsigned, sign_none };
+// Files and the wire hold these numbers: a new one comes last. A switch without a default is one
+// that has to know them all, and the compiler tells where it doesn't.
 enum value_kind : u8 {
     kind_integer,
     kind_float,  // float and double, told apart by the size code

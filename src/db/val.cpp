@@ -28,7 +28,7 @@ val val::from_bytes(const val_info& type, const char* data, u64 n) {
 }
 
 xstring_view val::bytes() const {
-    switch (type.type) {
+    switch (value_kind(type.type)) {
         case kind_integer:
         case kind_float:
             return {payload, u64{1} << (type.size & 3)};
@@ -40,9 +40,10 @@ xstring_view val::bytes() const {
             return {payload, sizeof(vor::time)};
         case kind_datetime:
             return {payload, sizeof(vor::date_time)};
-        default:
-            return {payload, 0};
+        case kind_null:
+            break;
     }
+    return {payload, 0};
 }
 
 namespace {
@@ -94,7 +95,7 @@ i64 order<db::disk::val>::cmp(const db::disk::val& a, const db::disk::val& b) {
     using namespace db::disk;
     const u32 rank = rank_of(a.info()), other = rank_of(b.info());
     if (rank != other) return i64{rank} - i64{other};
-    switch (a.info().type) {
+    switch (value_kind(a.info().type)) {
         case kind_integer:
         case kind_float:
             return cmp_numbers(a, b);
@@ -106,9 +107,10 @@ i64 order<db::disk::val>::cmp(const db::disk::val& a, const db::disk::val& b) {
             return cmp_as<time>(a, b);
         case kind_datetime:
             return cmp_as<date_time>(a, b);
-        default:
-            return 0;
+        case kind_null:
+            break;
     }
+    return 0;
 }
 
 }  // namespace vor::adt

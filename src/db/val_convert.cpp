@@ -171,7 +171,7 @@ val to_type(const val& v, const val_info& target, bool force) {
     };
     const u8 index = target.index();
     if (index < std::size(numbers)) return numbers[index](v, force);
-    switch (target.type) {
+    switch (value_kind(target.type)) {
         case kind_string:
             return val::x2str(v, target);
         case kind_date:
@@ -180,9 +180,12 @@ val to_type(const val& v, const val_info& target, bool force) {
             return val::val_x2time(v);
         case kind_datetime:
             return val::val_x2datetime(v);
-        default:
-            return val();
+        case kind_integer:
+        case kind_float:
+        case kind_null:
+            break;
     }
+    return val();
 }
 
 }  // namespace

@@ -57,7 +57,7 @@ digit of_datetime(const date_time& v, u64 place) {
 }
 
 digit digit_of(const val& v, u64 place) {
-    switch (v.info().type) {
+    switch (value_kind(v.info().type)) {
         case kind_integer:
         case kind_float:
             return of_number(v, place);
@@ -69,9 +69,10 @@ digit digit_of(const val& v, u64 place) {
             return of_kind(4, time(v).key());
         case kind_datetime:
             return of_datetime(date_time(v), place);
-        default:
-            return {0, false};
+        case kind_null:
+            break;
     }
+    return {0, false};
 }
 
 struct item {

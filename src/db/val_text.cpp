@@ -65,7 +65,7 @@ xstring_view write_integer(const val& v, text_room& room) {
 }  // namespace
 
 xstring_view val::as_str(const val& v, text_room& room) {
-    switch (v.info().type) {
+    switch (value_kind(v.info().type)) {
         case kind_integer:
             return write_integer(v, room);
         case kind_float:
@@ -78,9 +78,10 @@ xstring_view val::as_str(const val& v, text_room& room) {
             return until(room, vor::time(v).write_to(room));
         case kind_datetime:
             return until(room, vor::date_time(v).write_to(room));
-        default:
-            return {room, 0};
+        case kind_null:
+            break;
     }
+    return {room, 0};
 }
 
 // Below 10^15 no rounding adds a digit in front of the point.
@@ -201,6 +202,7 @@ namespace {
 val_info hex_type(const val_info& type) {
     constexpr u8 of_index[] = {10, 11, 11, 11, 12, 12, 13, 13, 12, 13,
                                16, 16, 16, 16, 16, 16, 16, 13, 14, 15};
+    static_assert(std::size(of_index) == column_type_count);
     return type_info_t[of_index[type.index()]];
 }
 
