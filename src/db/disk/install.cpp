@@ -1,12 +1,28 @@
 // Replaces the content of whole columns: built beside, put in place together.
 
+#include <algorithm>
+#include <thread>
+#include <vector>
+
 #include "db/disk/catalogue.h"
 #include "db/disk/column_builder.h"
+#include "db/disk/column_files.h"
 #include "db/disk/tab.h"
 #include "db/disk/tab_fd.h"
 #include "disk_adt/bulk_build.h"
+#include "util/side_by_side.h"
 
 namespace vor::db::disk {
+
+u64 tab::build_all(const adt::vector<content>& contents) const {
+    std::vector<char> built(contents.size);
+    util::side_by_side(contents.size, std::thread::hardware_concurrency(),
+                       [&](u64 i) { built[i] = contents[i].built->build(); });
+    const u64 whole = u64(std::find(built.begin(), built.end(), false) - built.begin());
+    if (whole < contents.size || !lasts() || sync_files(dir, ".new")) return whole;
+    util::report_errno(dir);
+    return 0;
+}
 
 bool tab::install(adt::vector<content>& contents, u64 last_id) {
     if (!can_be_used() || !settle()) return false;

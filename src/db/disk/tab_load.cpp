@@ -3,19 +3,13 @@
 // A CSV file goes in place of a table's content. One pass over the file fills a builder for each
 // column and is the check as well; the live columns are touched only when all of it was good.
 
-#include <cstdio>
-#include <thread>
-#include <vector>
-
 #include "db/disk/column_builder.h"
-#include "db/disk/column_files.h"
 #include "db/disk/csv_cell.h"
 #include "db/disk/tab.h"
 #include "db/disk/tab_fd.h"
 #include "util/csv.h"
 #include "util/refuse.h"
 #include "util/settings.h"
-#include "util/side_by_side.h"
 
 namespace vor::db::disk {
 
@@ -73,16 +67,6 @@ bool read_rows(util::csv_rows& records, const adt::vector<loaded>& columns, bool
 }
 
 }  // namespace
-
-u64 tab::build_all(const adt::vector<content>& contents) const {
-    std::vector<char> built(contents.size);
-    util::side_by_side(contents.size, std::thread::hardware_concurrency(),
-                       [&](u64 i) { built[i] = contents[i].built->build(); });
-    const u64 whole = u64(std::find(built.begin(), built.end(), false) - built.begin());
-    if (whole < contents.size || !lasts() || sync_files(dir, ".new")) return whole;
-    util::report_errno(dir);
-    return 0;
-}
 
 bool tab::refuse_content(const content& not_built) const {
     const auto& [column, built] = not_built;
