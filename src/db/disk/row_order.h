@@ -1,4 +1,4 @@
-// Rows to fetch, in the order of their ids: reading a column this way is one walk.
+// Rows in the order of their ids: to read or change a column this way is one walk.
 
 #pragma once
 
@@ -9,7 +9,7 @@ namespace vor::db::disk {
 
 struct row_pick {
     u64 id;
-    u64 at;  // the row's place in the result
+    u64 at;  // the row's place among the values that are read, or given
 };
 using row_order = adt::vector<row_pick>;
 

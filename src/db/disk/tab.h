@@ -170,7 +170,7 @@ public:
     // Appends the records one by one; stops at the first that is refused.
     bool import_csv(const xstring& path, const xstring& separator, bool hex);
     // Replaces the whole content: builds beside it, then takes the table's lock for the exchange.
-    // big only chooses the messages of the load for large files.
+    // big: the file is read in the large pieces that the settings ask for, and messages differ.
     bool load_columns(const xstring& path, const xstring& separator, bool hex, bool big);
     // The statements that make this table again, under the given name.
     bool save_as_sql(const xstring& path, const xstring& table_name, bool overwrite) const;

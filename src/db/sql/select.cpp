@@ -41,6 +41,13 @@ bool are_columns(const node& exprs, const row_source& rows, disk::name_list& nam
     return true;
 }
 
+// The same, provided that they have their own names there.
+bool shows_columns(const node& exprs, const row_source& rows, disk::name_list& names) {
+    for (const node& part : children(exprs))
+        if (part.type == r_expr && child(part, r_field_name)) return false;
+    return are_columns(exprs, rows, names);
+}
+
 // Of the columns that have values, those rows stay that an order behind the select shows; ids are
 // theirs. False, without a change, where not all of them have a value for each row.
 bool keep_shown(const top_rows& top, const adt::vector<u64>& keys, const id_list& all,
@@ -116,13 +123,6 @@ bool select_exprs(const node& exprs, const row_source& rows, const top_rows& top
     }
     assemble(columns, out);
     return true;
-}
-
-// The same, provided that they have their own names there.
-bool shows_columns(const node& exprs, const row_source& rows, disk::name_list& names) {
-    for (const node& part : children(exprs))
-        if (part.type == r_expr && child(part, r_field_name)) return false;
-    return are_columns(exprs, rows, names);
 }
 
 // What is known of a whole table without its cells: count(a), count(1), and max(a) and min(a),
@@ -224,7 +224,8 @@ bool select_rows(disk::db& database, const node& select_one, const tab* table, d
            select_exprs(exprs, rows, top, out);
 }
 
-// The same with the filter "all_each on distinct" behind it. False when it has to be done.
+// The rows that the filter "all_each on distinct" leaves, when it is the first thing behind the
+// select. False: it isn't, or it has to look at all rows.
 bool select_distinct(const node& select_one, const tab* table, dataset& out,
                      const row_scope* outer) {
     if (!table || !drops_repeated(select_one)) return false;

@@ -23,12 +23,12 @@ u64 first_of(const node& part) {
 
 }  // namespace
 
-u64 first_behind(const node& select, const node& order) {
+u64 first_behind(const node& select, const node& part) {
     const node* before = nullptr;
-    for (const node& part : children(select)) {
-        if (part.type == r_igs) continue;
-        if (before == &order) return first_of(part);
-        before = &part;
+    for (const node& next : children(select)) {
+        if (next.type == r_igs) continue;
+        if (before == &part) return first_of(next);
+        before = &next;
     }
     return 0;
 }

@@ -10,9 +10,9 @@
 
 namespace vor::db::sql {
 
-// What the "first 10" behind an order leaves; 0 when something else stands there. order is one of
-// the parts of select.
-u64 first_behind(const node& select, const node& order);
+// How many rows the "first 10" leaves that stands right behind a part of a select; 0 when something
+// else does.
+u64 first_behind(const node& select, const node& part);
 
 class top_rows {
 public:
