@@ -110,9 +110,6 @@ public:
     // Many rows at once are faster than one by one.
     u64 insert_rows(const row_target& to, const adt::vector<val>& values);
 
-    // One row. False when it was refused.
-    bool insert_into(const name_list& names, const adt::vector<val>& values);
-
     // The first rows of a table, gathered beside it and put in at once.
     class first_rows;
 
@@ -181,6 +178,8 @@ public:
 
     bool select(const name_list& names, const xstring& column, op_type op, const val& a,
                 const val& b, dataset& out) const;  // find_id, then select_from_id
+    // One row: insert_rows, and the same new values for all rows. False when they were refused.
+    bool insert_into(const name_list& names, const adt::vector<val>& values);
     bool update(const name_list& names, const adt::vector<val>& values, const id_list& ids);
     // Removes all rows at once; the next row gets row id 1. Closes and reopens the columns' files,
     // and takes the table's lock for that.

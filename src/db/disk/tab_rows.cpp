@@ -75,12 +75,6 @@ u64 tab::insert_rows(const row_target& to, const adt::vector<val>& values) {
     return unit.commit() ? rows : 0;
 }
 
-bool tab::insert_into(const name_list& names, const adt::vector<val>& values) {
-    row_target to;
-    if (!resolve(names, to) || values.size != to.size) return false;
-    return to.size == 0 || insert_rows(to, values) == 1;
-}
-
 u64 tab::del(const id_list& picked) {
     if (!can_be_used()) return 0;
     id_list ids = picked;

@@ -14,6 +14,12 @@ bool tab::select(const name_list& names, const xstring& column, op_type op, cons
     return find_id(column, op, a, b, ids) && select_from_id(names, ids, out);
 }
 
+bool tab::insert_into(const name_list& names, const adt::vector<val>& values) {
+    row_target to;
+    if (!resolve(names, to) || values.size != to.size) return false;
+    return to.size == 0 || insert_rows(to, values) == 1;
+}
+
 bool tab::update(const name_list& names, const adt::vector<val>& values, const id_list& ids) {
     adt::vector<dataset::col> columns_of_one;
     for (const val& v : values) {
