@@ -24,6 +24,12 @@ void keep_common(id_list& ids, id_list& with) {
 
 }  // namespace
 
+void condition::keep(id_list& ids) {
+    id_list found;
+    find(found, everything);
+    keep_common(ids, found);
+}
+
 // ---- comparison
 
 bool comparison::find(id_list& out, u64 most) {
@@ -145,12 +151,6 @@ bool numbered::find(id_list& out, u64 most) {
         table.find_range_id(op, val(a), val(b), out);
     }
     return true;
-}
-
-void numbered::keep(id_list& ids) {
-    id_list found;
-    find(found, everything);
-    keep_common(ids, found);
 }
 
 // ---- Rows that are known by their ids

@@ -29,8 +29,9 @@ public:
     // there may be more than most; out is of no use then.
     virtual bool find(id_list& out, u64 most) = 0;
 
-    // Leaves those of the rows that fulfil it. Their ids must ascend.
-    virtual void keep(id_list& ids) = 0;
+    // Leaves those of the rows that fulfil it. Their ids must ascend. This one finds all that do:
+    // looks_at_rows() is false in a class that leaves it so.
+    virtual void keep(id_list& ids);
 
     // Whether keep() takes the longer the more rows it gets, and no longer than that.
     virtual bool looks_at_rows() const { return true; }
@@ -122,7 +123,6 @@ public:
         : table(table), column(column), op(op), a(a), b(b) {}
 
     bool find(id_list& out, u64 most) override;
-    void keep(id_list& ids) override;
     bool looks_at_rows() const override { return false; }
 
 private:

@@ -12,6 +12,11 @@ namespace {
 util::threshold first_round{"rows in a race's first round", 64, 1};
 util::threshold part_of_table{"part of a table at which races end", 16, 1};
 
+bool look_at_rows(const adt::vector<condition_ptr>& parts) {
+    return std::all_of(parts.begin(), parts.end(),
+                       [](const condition_ptr& part) { return part->looks_at_rows(); });
+}
+
 }  // namespace
 
 race_rounds::race_rounds(const tab& table) : rows(first_round), end(table.rows() / part_of_table) {}
@@ -85,8 +90,7 @@ const value_range* all_of::ordered_by() const {
 }
 
 bool all_of::looks_at_rows() const {
-    return std::all_of(parts.begin(), parts.end(),
-                       [](const condition_ptr& part) { return part->looks_at_rows(); });
+    return look_at_rows(parts);
 }
 
 // ---- One more condition
@@ -139,15 +143,11 @@ void any_of::keep(id_list& ids) {
         ids = all.take();
         return;
     }
-    id_list found, both;
-    find(found, everything);
-    tab::id_and(ids, found, both, false);
-    ids.swap(both);
+    condition::keep(ids);
 }
 
 bool any_of::looks_at_rows() const {
-    return std::all_of(parts.begin(), parts.end(),
-                       [](const condition_ptr& part) { return part->looks_at_rows(); });
+    return look_at_rows(parts);
 }
 
 // ---- united_ids
