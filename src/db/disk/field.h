@@ -12,16 +12,15 @@
 #include <algorithm>
 #include <cstring>
 #include <memory>
-#include <vector>
 
 #include "db/disk/fd_opt.h"
 #include "db/disk/idx_t.h"
+#include "db/disk/rising_values.h"
 #include "db/disk/row_order.h"
 #include "db/disk/row_positions.h"
 #include "db/disk/tab_fd.h"
 #include "db/disk/uidx_h.h"
 #include "db/val.h"
-#include "disk_adt/home_walk.h"
 #include "disk_adt/tree_reads.h"
 #include "util/settings.h"
 #include "util/threshold.h"
@@ -170,18 +169,6 @@ private:
         const bounds<T> within;
     };
 
-    // Of the rows up to ascends_to all but the strays are known to have values that never descend.
-    // In memory only; whatever gives a row another value takes it back.
-    u64 ascends_to = 0;
-    std::vector<entry> strays;  // by ascending ids; perhaps deleted since
-    u64 learnt_from = 0;        // the version of the file
-    void value_changes(u64 id);
-    bool add_stray(const entry& row);
-    bool is_stray(u64 id) const {
-        return std::ranges::binary_search(strays, id, {}, &entry::row_id);
-    }
-    bool learn_order();
-
     void erase_from_index(const entry& row);
     bool erase(const entry& row);
     bool open_index(disk_adt::journal& log, const adt::string::xstring& column, u16 cache_level);
@@ -191,6 +178,7 @@ private:
 
     disk_adt::row_tree<T> rows;
     std::unique_ptr<index<T>> idx;
+    rising_values<T> rising{rows};
 };
 
 template <class T>
@@ -253,7 +241,7 @@ template <class T>
 void field<T>::reload() {
     if (util::auto_cache) cache(util::auto_cache_ratio);
     last_id = disk_adt::last_row_id(rows);
-    value_changes(1);
+    rising.forget_from(1);
 }
 
 template <class T>
@@ -263,7 +251,7 @@ bool field<T>::insert(const T& v) {
 
 template <class T>
 bool field<T>::reinsert(const entry& row) {
-    value_changes(row.row_id);
+    rising.forget_from(row.row_id);
     if (!idx->insert(row)) return false;
     if (!rows.insert(row)) {
         idx->delete_eq(row);
@@ -289,7 +277,7 @@ bool field<T>::update(u64 id, const T& v) {
     if (!select_by_id(id, old.value)) return false;
     if (std::memcmp(&old.value, &v, sizeof v) == 0) return true;
 
-    value_changes(id);
+    rising.forget_from(id);
     const entry row = {id, v};
     if (!idx->update_eq(old, row)) return false;
     if (rows.replace(row)) return true;
@@ -314,7 +302,7 @@ bool field<T>::update_rows(const row_order& picked, source value_of) {
         old.row_id = row.row_id = pick.id;
         if (!value_of(pick.at, row.value) || !select_by_id(pick.id, old.value)) return false;
         if (std::memcmp(&old.value, &row.value, sizeof row.value) == 0) continue;
-        value_changes(pick.id);
+        rising.forget_from(pick.id);
         if (!rows.replace(row)) return false;
         if (adt::order<T>::cmp(old.value, row.value) == 0) {  // 0.0 and -0.0
             if (!idx->update_eq(old, row)) return false;
@@ -437,93 +425,9 @@ bool field<T>::select_few(const bounds<val>& within, portion wanted, id_list& ou
 }
 
 template <class T>
-void field<T>::value_changes(u64 id) {
-    if (ascends_to < id) return;
-    ascends_to = id - 1;
-    while (!strays.empty() && strays.back().row_id >= id) strays.pop_back();
-}
-
-// False when there are so many that the column doesn't count up.
-template <class T>
-bool field<T>::add_stray(const entry& row) {
-    if (strays.size() > 8 + row.row_id / 256) return false;
-    strays.push_back(row);
-    ascends_to = row.row_id;
-    return true;
-}
-
-template <class T>
 bool field<T>::find_stretch(const bounds<val>& within, bool learn, row_stretch& out) {
-    // Rows that have come since are looked at in no time.
-    constexpr u64 a_few = 1000;
-    learn |= last_id - ascends_to < a_few;
-    if (!idx->tree() || (ascends_to < last_id && !(learn && learn_order()))) return false;
     const typed_bounds typed(within);
-    row_stretch all{last_id + 1, 0};
-    const auto add = [&](u64 id) {
-        all.first = std::min(all.first, id);
-        all.last = std::max(all.last, id);
-    };
-    u64 n = 1;  // so many from an end of the index: one of them is no stray
-    for (const entry& stray : strays) {
-        if (!typed.within.has(stray.value)) continue;
-        add(stray.row_id);
-        ++n;
-    }
-    for (const bool from_end : {false, true}) {
-        id_list ids;
-        idx->entries(typed.within, n, from_end, ids);
-        for (const u64 id : ids) add(id);
-    }
-    out = all;
-    return true;
-}
-
-// Ends where too many values lie below one before them. When the column has changed, the next time
-// begins there.
-template <class T>
-bool field<T>::learn_order() {
-    const u64 now = store().version();
-    if (!now || now == learnt_from) return false;  // what may be taken back isn't learnt
-    learnt_from = now;
-    const u64 damage_before = disk_adt::node_store::damage_met();
-    const auto id = [](const u8* row) { return disk_adt::get_field<u64>(row, 0); };
-    entry greatest, e;
-    using order = disk_adt::tree_cursor::order;
-    disk_adt::tree_cursor known(rows, order::descending), at(rows);
-    known.seek([&](const u8* row) { return id(row) <= ascends_to; });
-    while (known.entry() && is_stray(id(known.entry()))) known.next();
-    bool is_first = !known.entry();
-    if (!is_first) disk_adt::get_entry(known.entry(), greatest);
-
-    const auto ascends = [&] {
-        if (!is_first && adt::order<T>::cmp(e.value, greatest.value) < 0) return add_stray(e);
-        ascends_to = e.row_id;
-        greatest = e;
-        is_first = false;
-        return true;
-    };
-    // As long as each row is at home, the file is faster to read than the tree.
-    const u64 homes = std::min(disk_adt::homes(rows), last_id);
-    disk_adt::home_walk home(rows, ascends_to + 1, std::max(ascends_to, homes));
-    bool all = true;
-    while (all && home.next()) {
-        disk_adt::get_entry(home.entry(), e);
-        if (e.row_id != home.id()) break;
-        all = ascends();
-    }
-    const disk_adt::whole_walk once(store());
-    if (all) at.seek([&](const u8* row) { return id(row) > ascends_to; });
-    for (; all && at.entry(); at.next()) {
-        disk_adt::get_entry(at.entry(), e);
-        all = ascends();
-    }
-    if (disk_adt::node_store::damage_met() != damage_before) {
-        value_changes(1);
-        return false;
-    }
-    if (all) ascends_to = last_id;
-    return all;
+    return idx->tree() && rising.find_stretch(*idx, typed.within, last_id, learn, out);
 }
 
 }  // namespace vor::db::disk
