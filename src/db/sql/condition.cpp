@@ -119,6 +119,13 @@ void value_range::put_in_order(id_list& ids) const {
 
 // ---- value_list
 
+void sort_values(adt::vector<val>& values) {
+    if (!std::is_sorted(values.begin(), values.end(), adt::key_less<val>))
+        std::sort(values.begin(), values.end(), adt::key_less<val>);
+    const auto same = [](const val& a, const val& b) { return !adt::key_less(a, b); };
+    values.size = std::unique(values.begin(), values.end(), same) - values.begin();
+}
+
 bool value_list::find_named(id_list& out, u64 most) const {
     out.resize(0);
     for (const val& v : values) {

@@ -101,10 +101,13 @@ private:
     disk::row_stretch rows;
 };
 
+// Ascending, each once.
+void sort_values(adt::vector<val>& values);
+
 // a in (1, 2), a != 1
 class value_list final : public comparison {
 public:
-    // The values ascend and are of the column's type.
+    // The values are sorted so and of the column's type.
     value_list(const tab& table, const xstring& column, adt::vector<val>&& values, bool others)
         : comparison(table, column, others), values(std::move(values)) {}
 

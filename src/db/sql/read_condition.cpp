@@ -50,10 +50,7 @@ bool prepare(const column& c, operands& values) {
                                 c.name, disk::type_name_t[c.type.index()], val::shown_str(v));
         v = read;
     }
-    if (!std::is_sorted(values.begin(), values.end(), adt::key_less<val>))
-        std::sort(values.begin(), values.end(), adt::key_less<val>);
-    const auto same = [](const val& a, const val& b) { return !adt::key_less(a, b); };
-    values.size = std::unique(values.begin(), values.end(), same) - values.begin();
+    sort_values(values);
     return true;
 }
 

@@ -1,7 +1,5 @@
 #include "db/sql/wanted_keys.h"
 
-#include <algorithm>
-
 #include "util/threshold.h"
 
 namespace vor::db::sql {
@@ -23,10 +21,9 @@ bool wanted_keys::suit(const tab& table, const xstring& name) const {
     return mine.is_string() ? !theirs.is_temporal() : !(mine.is_temporal() && theirs.is_string());
 }
 
-// Ascending, each once. For a key that the type can't hold, as 2.5 among integers, these are rows
-// with another one: they are no partners.
+// For a key that the type can't hold, as 2.5 among integers, these are rows with another one: they
+// are no partners.
 adt::vector<val> wanted_keys::values_for(const tab& table, const xstring& name) const {
-    const auto order = adt::order<val>::cmp;
     val_info type;
     table.vi_of(name, type);
     adt::vector<val> values;
@@ -34,11 +31,7 @@ adt::vector<val> wanted_keys::values_for(const tab& table, const xstring& name) 
         val key = val::val_x2val(row.values[column], type);
         if (!key.is_null()) values.push_back(std::move(key));
     }
-    std::sort(values.begin(), values.end(),
-              [&](const val& a, const val& b) { return order(a, b) < 0; });
-    values.resize(std::unique(values.begin(), values.end(),
-                              [&](const val& a, const val& b) { return order(a, b) == 0; }) -
-                  values.begin());
+    sort_values(values);
     return values;
 }
 
