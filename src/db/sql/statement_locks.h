@@ -2,6 +2,7 @@
 //
 // They nest in this order:
 //   1. sql::tmt: exclusive for what closes the files of columns (drop, alter), shared for all else;
+//      (here tab::building, by whoever makes new files beside a table's columns;)
 //   2. the database's: shared. Exclusive when all tables are exchanged, and between two statements
 //      when nobody is there;
 //   3. the tables', in the order of their names: exclusive for those that the statement changes,
