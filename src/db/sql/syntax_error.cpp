@@ -5,6 +5,7 @@
 
 #include "algorithm/code_point.h"
 #include "algorithm/str.h"
+#include "db/fn.h"
 #include "db/sql/rules.h"
 
 namespace vor::db::sql {
@@ -77,7 +78,15 @@ constexpr struct {
     {"limit", "order", "limit 10 is first 10"},
     {"limit", "group", "limit 10 is first 10"},
     {"*)", "an expression", "rows are counted by count(1)"},
+    {",", "by", "a group computes one column"},
 };
+
+// The word that ends at a place.
+xstring_view word_before(const xstring_view& text, const char* end) {
+    const char* at = end;
+    while (at != text.data && is_word(at[-1])) --at;
+    return {at, u64(end - at)};
+}
 
 xstring hint(const xstring_view& text, const char* at, const xstring_view& found,
              const adt::vector<xstring_view>& expected) {
@@ -86,6 +95,7 @@ xstring hint(const xstring_view& text, const char* at, const xstring_view& found
     };
     for (const auto& habit : habits)
         if (found == habit.found && expects(habit.expected)) return xstring(habit.hint);
+    if (found == "--") return "comments begin with # or //";
     const char* before = at;
     while (before != text.data && before[-1] == ' ') --before;
     if (before != text.data && before[-1] == ';' && !expects("\""))
@@ -93,6 +103,12 @@ xstring hint(const xstring_view& text, const char* at, const xstring_view& found
     if (at != text.data && at[-1] == '\'') return "texts stand in double quotes";
     if (at != text.data + text.length && *at == '\r')
         return "lines must end with a line feed alone, without a carriage return";
+    // Both were read as a column's name.
+    const xstring_view last = word_before(text, before);
+    if (last == "by" && expects("by"))
+        return "what is computed comes first, as in group sum(a) as b by c";
+    if (last == "select" && !expects("an expression"))
+        return "a select is no value: it stands behind in, any or all";
     // In a where, only 1 < a <= 5 begins with a value.
     const bool has_value_first =
         (expects("<=") || expects(">=")) && !expects("==") && !expects("!=");
@@ -103,7 +119,9 @@ xstring hint(const xstring_view& text, const char* at, const xstring_view& found
     // Behind "string" a number is missing.
     const bool is_called = at != text.data && found.length && *found.data == '(' && is_word(at[-1]);
     if (is_called && !expects("(") && !expects("16"))
-        return "no function has this name (all are lower case)";
+        return match_fn_name(word_before(text, at).data, at) == at
+                   ? "only columns stand here: select year_of(a) as b makes one"
+                   : "no function has this name (all are lower case)";
     xstring lower(found);
     for (u64 i = 0; i < lower.length; ++i) lower.data[i] = algorithm::str::to_lower(lower.data[i]);
     const bool is_keyword = at == text.data || expects(lower);
