@@ -166,6 +166,7 @@ bool eval_field(const node& field, const row_source& rows, col& out) {
     }
     if (!rows.table || !rows.table->is_exists_field(name)) return unknown_field(name);
     if (rows.constant) return util::refuse("the field named %.*s is no constant.\n", name);
+    if (rows.unread) return false;
     if (rows.ids->size == 0) return true;
     if (!rows.table->select_from_id(name, *rows.ids, out.values) && !(name == disk::row_id_name))
         return false;
@@ -226,7 +227,36 @@ bool eval_in_blocks(fn_evaluator fn, const xstring& column, const row_source& ro
     return true;
 }
 
+// What is known of a whole table without its cells: count(a), count(1), and max(a) and min(a),
+// which stand at the ends of an index. False for anything else. Of floats, NaN would stand there.
+bool known_total(const node& call, const row_source& rows, val& out) {
+    const xstring_view fn = call.first()->text();
+    const node* list = child(call, r_arg_lst);
+    const node* column = list ? column_in(*list, rows) : nullptr;
+    const node* constant = list ? only(*list, r_constant) : nullptr;
+    if (fn == "count" && (column || (constant && !eval_constant(*constant).is_null()))) {
+        out = val(rows.table->rows());
+        return true;
+    }
+    if (!column || !(fn == "max" || fn == "min")) return false;
+    const xstring name = fot_name(*column);
+    disk::val_info type;
+    disk::id_list best;
+    adt::vector<val> cell;
+    if (name == disk::row_id_name || !rows.table->vi_of(name, type) || type.is_float() ||
+        !rows.table->find_id(name, fn == "max" ? disk::op_type::max : disk::op_type::min, {}, {},
+                             best) ||
+        !rows.table->select_from_id(name, best, cell))
+        return false;
+    out = std::move(cell[0]);
+    return true;
+}
+
 bool eval_fn(const node& call, const row_source& rows, col& out) {
+    if (rows.unread) {
+        out.add(dataset::no_row, val());
+        return known_total(call, rows, out.values[0]);
+    }
     const xstring_view name = call.first()->text();
     const fn_evaluator fn = find_fn(name);
     adt::vector<col> arguments;

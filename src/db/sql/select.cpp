@@ -125,42 +125,18 @@ bool select_exprs(const node& exprs, const row_source& rows, const top_rows& top
     return true;
 }
 
-// What is known of a whole table without its cells: count(a), count(1), and max(a) and min(a),
-// which stand at the ends of an index. False for anything else. Of floats, NaN would stand there.
-bool known_total(const node& call, const row_source& rows, val& out) {
-    const xstring_view fn = call.first()->text();
-    const node* list = child(call, r_arg_lst);
-    const node* column = list ? column_in(*list, rows) : nullptr;
-    const node* constant = list ? only(*list, r_constant) : nullptr;
-    if (fn == "count" && (column || (constant && !eval_constant(*constant).is_null()))) {
-        out = val(rows.table->rows());
-        return true;
-    }
-    if (!column || !(fn == "max" || fn == "min")) return false;
-    const xstring name = fot_name(*column);
-    val_info type;
-    id_list best;
-    adt::vector<val> cell;
-    if (name == disk::row_id_name || !rows.table->vi_of(name, type) || type.is_float() ||
-        !rows.table->find_id(name, fn == "max" ? op_type::max : op_type::min, {}, {}, best) ||
-        !rows.table->select_from_id(name, best, cell))
-        return false;
-    out = std::move(cell[0]);
-    return true;
-}
-
+// What a whole table's totals are enough for: select max(a) + 1, count(b). False for anything else.
 bool select_totals(const node& exprs, const row_source& rows, dataset& out) {
     if (rows.table->rows() == 0) return false;
+    const row_source unread{.table = rows.table, .unread = true, .scope = rows.scope};
+    const util::muted quiet;  // what can't be computed is told when it is tried with all rows
     disk::name_list names;
     adt::vector<col> totals;
     for (const node& part : children(exprs)) {
         if (part.type != r_expr) continue;
-        const node* call = only(*part.first(), r_fn_expr);
-        val total;
-        if (!call || !known_total(*call, rows, total)) return false;
         names.push_back(name_of_expr(part));
         totals.resize(names.size);
-        totals[names.size - 1].add(dataset::no_row, std::move(total));
+        if (!eval_expr(part, unread, totals[names.size - 1])) return false;
     }
     if (totals.size == 0) return false;
     out.names.swap(names);
