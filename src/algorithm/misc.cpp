@@ -34,18 +34,7 @@ u64 lvst_dis_v1(const char* a, u64 na, const char* b, u64 nb) {
 
 u64 rnd_bw(u64 lo, u64 hi) {
     thread_local std::mt19937_64 draw{std::random_device()()};
-    const u64 range = hi - lo + 1;
-    if (range == 0) return lo + draw();
-
-    // The high half of range x draw is the result. Low halves below 2^64 mod range would favour
-    // some results: they are drawn again.
-    __extension__ using u128 = unsigned __int128;
-    u128 product = u128{range} * draw();
-    if (static_cast<u64>(product) < range) {
-        const u64 threshold = (0 - range) % range;
-        while (static_cast<u64>(product) < threshold) product = u128{range} * draw();
-    }
-    return lo + static_cast<u64>(product >> 64);
+    return std::uniform_int_distribution<u64>(lo, hi)(draw);
 }
 
 }  // namespace vor::algorithm
