@@ -30,6 +30,32 @@ inline code_point code_at(const char* at, const char* end) {
     return {code, width};
 }
 
+// Ideographs, their parts and strokes, Bopomofo.
+inline bool is_chinese_unicode(const u32& code) {
+    static constexpr struct {
+        u32 from, to;
+    } blocks[] = {
+        {0x4e00, 0x9fff},    // unified ideographs
+        {0x3400, 0x4dbf},    // extension A
+        {0x20000, 0x2a6df},  // B
+        {0x2a700, 0x2ebef},  // C to F
+        {0x30000, 0x3134f},  // G
+        {0xf900, 0xfaff},    // compatibility ideographs
+        {0x2f800, 0x2fa1f},  // their supplement
+        {0x2e80, 0x2fd5},    // radicals
+        {0x2ff0, 0x2ffb},    // ideographic description
+        {0x3100, 0x312f},    // Bopomofo
+        {0x31a0, 0x31ef},    // its extension, strokes
+        {0x3007, 0x3007},    // zero
+        {0xe400, 0xe5e8},    // private use by older forms of GB18030
+        {0xe600, 0xe6cf},   {0xe815, 0xe86f},
+    };
+    for (auto& block : blocks) {
+        if (block.from <= code && code <= block.to) return true;
+    }
+    return false;
+}
+
 // So many bytes of a text at most, without a part of a character at the end.
 inline adt::string::xstring_view beginning(const adt::string::xstring_view& text, u64 most) {
     if (text.length <= most) return text;

@@ -6,6 +6,7 @@
 #include <new>
 #include <utility>
 
+#include "algorithm/code_point.h"
 #include "algorithm/utf8.h"
 
 namespace vor::shell {
@@ -24,20 +25,6 @@ u64 next_character(const char* text, u64 left, u32& code) {
     if (left < sizeof end - 1) text = static_cast<const char*>(std::memcpy(end, text, left));
     const u8 length = algorithm::decode_utf8(reinterpret_cast<const unsigned char*>(text), code);
     return length == 0xff ? 0 : length;
-}
-
-bool is_wide(u32 code) {
-    static constexpr struct {
-        u32 first, last;
-    } wide[] = {
-        {0x2E80, 0x2FD5},   {0x2FF0, 0x2FFB},   {0x3007, 0x3007},   {0x3100, 0x312F},
-        {0x31A0, 0x31EF},   {0x3400, 0x4DBF},   {0x4E00, 0x9FFF},   {0xE400, 0xE5E8},
-        {0xE600, 0xE6CF},   {0xE815, 0xE86F},   {0xF900, 0xFAFF},   {0x20000, 0x2A6DF},
-        {0x2A700, 0x2EBEF}, {0x2F800, 0x2FA1F}, {0x30000, 0x3134F},
-    };
-    for (const auto& range : wide)
-        if (code >= range.first && code <= range.last) return true;
-    return false;
 }
 
 // What is printed, in large pieces.
@@ -113,7 +100,7 @@ u64 width_of_client(const char* text, u64 length) {
     for (u64 at = 0; at < length;) {
         const u64 step = next_character(text + at, length - at, code);
         if (step == 0) return width + 1;
-        width += step > 1 && is_wide(code) ? 2 : 1;
+        width += step > 1 && algorithm::is_chinese_unicode(code) ? 2 : 1;
         at += step;
     }
     return width;

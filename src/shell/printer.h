@@ -18,8 +18,8 @@ using width_of_fn = u64 (*)(const char* text, u64 length);
 // characters, and nothing behind the first malformed byte.
 u64 width_of_local(const char* text, u64 length);
 
-// The network clients' count: two columns for East Asian wide characters only, one for a
-// control character and one for a malformed byte, behind which it stops.
+// The network clients' count: two columns for Chinese characters only, one for a control character
+// and one for a malformed byte, behind which it stops.
 u64 width_of_client(const char* text, u64 length);
 
 // To standard output. The set must have at least one column.

@@ -7,6 +7,7 @@
 #pragma once
 
 #include "adt/types.h"
+#include "algorithm/code_point.h"
 
 namespace vor::algorithm::str {
 
@@ -44,8 +45,8 @@ bool gb18030pos(const char* p, const u32& after, const u32& before, u8& back, u8
 // The same for p at a unit of two bytes; back counts units.
 bool utf16pos(const char* p, const u32& after, u8& back, u8& len, const bool& little);
 
-// Ideographs, their parts and strokes, Bopomofo. The text is asked for its first character.
-bool is_chinese_unicode(const u32& code);
+using algorithm::is_chinese_unicode;
+// The same for the first character of a text.
 bool is_chinese_utf8(const char* text, const u32& length);
 
 }  // namespace vor::algorithm::str
