@@ -109,8 +109,8 @@ void prompt_loop(int& sd, const char* address, const char* version) {
     }
 }
 
-int connect_to(const xstring& user, const xstring& password, const char* address, u16 port,
-               const char* version) {
+int run_session(const xstring& user, const xstring& password, const char* address, u16 port,
+                const char* version) {
     int sd = client::open_socket(sizeof buf);
     if (!client::connect_to(sd, address, port)) {
         std::printf("connect error %s!\n", std::strerror(errno));
@@ -150,5 +150,5 @@ int main(int argc, char** argv) {
     }
     const char* address = argc > 3 ? argv[3] : default_address;
     const u16 port = argc == 5 ? std::strtol(argv[4], nullptr, 10) : default_port;
-    return connect_to(argv[1], password, address, port, version);
+    return run_session(argv[1], password, address, port, version);
 }

@@ -86,12 +86,12 @@ private:
     void read_console(bool readable);
     void cp_cmd(const xstring_view& text);
     void accept();
-    void connect(u32 sid, const sockaddr_in& address);
-    std::unique_ptr<slot> make_slot(u32 sid);
+    void connect(u32 number, const sockaddr_in& address);
+    std::unique_ptr<slot> make_slot(u32 number);
 
     sql_service service;
     const u16 port;
-    const descriptor sid{::socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0)};
+    const descriptor listener{::socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0)};
     const descriptor epfd{::epoll_create1(EPOLL_CLOEXEC)};
     const sigset_t ending = ending_signals();
     const descriptor signals{::signalfd(-1, &ending, SFD_NONBLOCK | SFD_CLOEXEC)};
@@ -106,7 +106,7 @@ private:
 
 bool event_loop::start() {
     if (!listen()) return false;
-    if (epfd.number < 0 || !watch(sid.number) || !watch(signals.number)) {
+    if (epfd.number < 0 || !watch(listener.number) || !watch(signals.number)) {
         std::printf("epoll error %s!\n", std::strerror(errno));
         return false;
     }
@@ -116,19 +116,19 @@ bool event_loop::start() {
 }
 
 bool event_loop::listen() {
-    set_option(sid.number, SO_REUSEADDR, 0, "reuseaddr");
-    set_option(sid.number, SO_RCVBUF, socket_buffer, "rcvbuf");
-    set_option(sid.number, SO_SNDBUF, socket_buffer, "sndbuf");
-    set_option(sid.number, SO_KEEPALIVE, 1, "keepalive");
+    set_option(listener.number, SO_REUSEADDR, 0, "reuseaddr");
+    set_option(listener.number, SO_RCVBUF, socket_buffer, "rcvbuf");
+    set_option(listener.number, SO_SNDBUF, socket_buffer, "sndbuf");
+    set_option(listener.number, SO_KEEPALIVE, 1, "keepalive");
     sockaddr_in address = {};
     address.sin_family = AF_INET;
     address.sin_port = htons(port);
     address.sin_addr.s_addr = htonl(INADDR_ANY);
-    if (::bind(sid.number, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0) {
+    if (::bind(listener.number, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0) {
         std::perror("bind error!\n");
         return false;
     }
-    if (::listen(sid.number, backlog) != 0) {
+    if (::listen(listener.number, backlog) != 0) {
         std::printf("listen error %s!\n", std::strerror(errno));
         return false;
     }
@@ -155,9 +155,9 @@ void event_loop::run() {
         watch(STDIN_FILENO);  // in the background it had to be given up; `fg` brings it back
         next_look = mtp::clock::now() + 1s;
     }
-    for (const int number : {sid.number, STDIN_FILENO, signals.number})
+    for (const int number : {listener.number, STDIN_FILENO, signals.number})
         ::epoll_ctl(epfd.number, EPOLL_CTL_DEL, number, nullptr);
-    ::shutdown(sid.number, SHUT_RDWR);
+    ::shutdown(listener.number, SHUT_RDWR);
     db::sql::sql::ending = true;
     const auto patience_ends = mtp::clock::now() + 2s;
     while (!dispatcher.end()) {
@@ -194,7 +194,7 @@ void event_loop::handle(const epoll_event& event) {
         read_console(event.events & EPOLLIN);
     } else if (number == signals.number) {
         read_signal();
-    } else if (number == sid.number) {
+    } else if (number == listener.number) {
         accept();
     } else {
         dispatcher.cp(static_cast<u32>(number));
@@ -258,7 +258,7 @@ void event_loop::cp_cmd(const xstring_view& text) {
 void event_loop::accept() {
     sockaddr_in address = {};
     socklen_t length = sizeof address;
-    int number = ::accept4(sid.number, reinterpret_cast<sockaddr*>(&address), &length,
+    int number = ::accept4(listener.number, reinterpret_cast<sockaddr*>(&address), &length,
                            SOCK_NONBLOCK | SOCK_CLOEXEC);
     const bool is_full = number < 0 ? errno == EMFILE : number >= static_cast<int>(sockets);
     if (is_full && dispatcher.end_stranger()) {
