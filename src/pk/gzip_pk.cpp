@@ -95,7 +95,7 @@ struct code_table {
 
 class bit_writer {
 public:
-    // Low bits first.
+    // A number, low bits first.
     void pk_n(u32 value, u32 bits) {
         hold |= u64{value} << held;
         held += bits;
@@ -105,9 +105,11 @@ public:
             held -= 8;
         }
     }
+    // A symbol by its code.
     void pk_c(const code_table& table, u32 symbol) {
         pk_n(table.codes[symbol], table.lengths[symbol]);
     }
+    // The header of a block.
     void pk_h(bool last, block type) { pk_n(last | static_cast<u32>(type) << 1, 3); }
     void fill_byte() {
         if (held) pk_n(0, 8 - held);
@@ -227,6 +229,7 @@ void write_records(const std::vector<minfo>& records, const code_table& literals
     out.pk_c(literals, end_of_block);
 }
 
+// Stored blocks: the bytes as they are.
 void pk_blk_n(const char* piece, u32 length, bool last, bit_writer& out) {
     for (u32 at = 0; at < length;) {
         const u32 part = std::min(length - at, stored_length);

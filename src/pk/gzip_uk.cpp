@@ -33,6 +33,7 @@ public:
         hold >>= bits;
         held -= bits;
     }
+    // The number in the next bits, which go.
     u32 uk_n(u32 bits) {
         const u32 value = peek(bits);
         skip(bits);
@@ -75,7 +76,7 @@ private:
 // Decodes the symbols of one canonical code: the next bits lead to an entry {symbol, length}.
 class code_reader {
 public:
-    // False when the lengths make no code.
+    // Takes the code whose symbols have these lengths. False when they make none.
     bool ht_fl(const u8* lengths, u32 count) {
         bits = std::max<u32>(1, *std::max_element(lengths, lengths + count));
         entries.assign(u64{1} << bits, {0, 0});
@@ -251,6 +252,7 @@ bool skip_text(FILE* file) {
     return byte == 0;
 }
 
+// Reads the header, up to the deflate data.
 bool uk_gz_h(FILE* file) {
     u8 head[10];
     if (std::fread(head, 1, sizeof head, file) != sizeof head) return false;
