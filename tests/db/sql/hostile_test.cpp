@@ -2,6 +2,7 @@
 
 #include <fstream>
 #include <random>
+#include <set>
 #include <vector>
 
 #include "engine.h"
@@ -54,11 +55,13 @@ bool has(const std::string& s, const char* word) {
 
 // The statements of the scripts, with bytes lost and words taken from each other.
 TEST(hostile, mutated_statements) {
-    const std::filesystem::path scripts = std::filesystem::absolute("db/sql/scripts");
+    // Sorted, so that the same seed gives the same statements on every machine.
+    const std::set<std::filesystem::path> scripts(
+        std::filesystem::directory_iterator(std::filesystem::absolute("db/sql/scripts")), {});
     engine e;
     std::vector<std::string> statements, words;
-    for (const auto& entry : std::filesystem::directory_iterator(scripts)) {
-        std::ifstream file(entry.path());
+    for (const std::filesystem::path& script : scripts) {
+        std::ifstream file(script);
         for (std::string line; std::getline(file, line);) {
             if (line.rfind("file ", 0) == 0) engine::make_file(line);
             if (has(line, "20000")) continue;  // rows: too many to look at after each statement
