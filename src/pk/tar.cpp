@@ -43,7 +43,7 @@ bool read_member(source& archive, tar_v1::fi& out) {
 }  // namespace
 
 bool tar_v1::app(const xstring& name) {
-    if (name.length > 255 || !end_member()) return false;
+    if (name.length > longest_name || !end_member()) return false;
     const u8 length = static_cast<u8>(name.length);
     const u64 size = 0;
     if (!file.write(&length, 1) || !file.write(name.data, length) ||

@@ -22,8 +22,9 @@ public:
     // Writes an archive to an empty file.
     explicit tar_v1(util::new_file& to) : file(to) {}
 
-    // Begins a member, whose name holds at most 255 bytes: all that is written to the file until
-    // the next one is its content.
+    static constexpr u64 longest_name = 255;
+
+    // Begins a member: all that is written to the file until the next one is its content.
     [[nodiscard]] bool app(const adt::string::xstring& name);
 
     // Without it, the archive lacks its last member.

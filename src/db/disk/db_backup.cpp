@@ -15,16 +15,15 @@ namespace vor::db::disk {
 
 namespace {
 
-constexpr u64 longest_member_name = 255;
-
 // Two digits for each byte of the table's name, then the stamp. A name that gets too long is cut,
 // and a number keeps it apart from others of the same beginning.
 xstring script_name(const xstring& table, const xstring& stamp, u64 number) {
     xstring digits = algorithm::str::hex_from_raw(table.data, table.length, {});
     const xstring end = '_' + stamp;
-    if (digits.length + end.length <= longest_member_name) return digits + end;
+    constexpr u64 longest = pk::tar_v1::longest_name;
+    if (digits.length + end.length <= longest) return digits + end;
     const xstring numbered = end + '_' + xstring::to_string(number);
-    digits.resize((longest_member_name - numbered.length) / 2 * 2);
+    digits.resize((longest - numbered.length) / 2 * 2);
     return digits + numbered;
 }
 
