@@ -31,6 +31,8 @@ using adt::string::xstring_view;
 // Room for the text of every value but texts.
 using text_room = char[336];
 
+constexpr u64 longest_cell = 256;  // that a reader of CSV files takes
+
 class val {
 public:
     val() = default;  // NULL

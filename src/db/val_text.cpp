@@ -17,7 +17,6 @@ namespace vor::db::disk {
 namespace {
 
 constexpr u64 max_float_text = 49;  // the largest negative floats lose their last digit
-constexpr u64 max_cell = 256;       // what a CSV reader takes
 
 xstring_view until(const text_room& room, const char* end) {
     return {room, static_cast<u64>(end - room)};
@@ -112,7 +111,7 @@ vor::date real_day(const vor::date& d) {
 xstring_view val::exact_str(const val& v, text_room& room) {
     switch (v.info().type) {
         case kind_float:
-            return exact_float(v, max_cell, room);
+            return exact_float(v, longest_cell, room);
         case kind_date:
             return until(room, real_day(vor::date(v)).write_to(room));
         case kind_datetime: {

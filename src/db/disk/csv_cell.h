@@ -9,7 +9,6 @@
 
 namespace vor::db::disk {
 
-constexpr u64 longest_cell = 256;
 using cell_room = char[longest_cell];
 
 // The text of a cell, which lies in the cell itself or in room. False for a cell longer than any
