@@ -23,9 +23,9 @@ using adt::string::xstring;
 class filter {
 public:
     virtual ~filter() = default;
-    virtual bool cp(xstring&) {
-        return true;
-    }  // copes with it; false ends the work on this message
+    // Copes with the text. False ends the work on this message.
+    virtual bool cp(xstring&) { return true; }
+    // Null: the next piece begins a message.
     virtual filter* resume() { return nullptr; }
 };
 
