@@ -265,13 +265,13 @@ const char* parse::levels(const chain& c, const char* at) {
     const char* next = match(*c.operand, at);
     if (next) {
         const char* sign = past_blanks(*c.blanks, next);
-        const bool none = sign && (sign == end || !c.operators.has(*sign));
-        if (none) fail(sign);
-        if (none && sign == watched && !called(c.levels[0].type)) {
+        const bool no_operator = sign && (sign == end || !c.operators.has(*sign));
+        if (no_operator) fail(sign);
+        if (no_operator && sign == watched && !called(c.levels[0].type)) {
             for (const auto& level : c.levels) failed->push_back(&level.tail->items->items[1]);
         }
         for (u32 n = count; next && n-- > 0;) {
-            if (!none) next = match(*c.levels[n].tail, next);
+            if (!no_operator) next = match(*c.levels[n].tail, next);
             if (next) tree.close(node + n, next);
         }
     }
