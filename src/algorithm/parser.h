@@ -19,7 +19,7 @@
 // repetitions make no node of their own. The characters of a repeated set or range make none:
 // {digit} is a leaf.
 //
-//   for (auto* c = node->first(); c != node->next(); c = c->next()) ...
+//   for (const ast_v2& part : children(node)) ...
 
 #pragma once
 
@@ -78,6 +78,31 @@ struct ast_v2 {
                            const adt::set<u16>& types, adt::vector<const ast_v2*>& path);
     adt::vector<ast_offset> as_offset_tree(const char* base, u64 parent) const;
 };
+
+struct children {
+    struct iterator {
+        const ast_v2* at;
+        const ast_v2& operator*() const { return *at; }
+        iterator& operator++() {
+            at = at->next();
+            return *this;
+        }
+        bool operator!=(const iterator& other) const { return at != other.at; }
+    };
+
+    explicit children(const ast_v2& parent) : parent(parent) {}
+    iterator begin() const { return {parent.first()}; }
+    iterator end() const { return {parent.next()}; }
+
+    const ast_v2& parent;
+};
+
+// The first child of a type; null when there is none.
+inline const ast_v2* child(const ast_v2& parent, u16 type) {
+    for (const ast_v2& part : children(parent))
+        if (part.type == type) return &part;
+    return nullptr;
+}
 
 // Memory of one tree. It can be used again and again: each parse drops the tree before it.
 class syntax_tree {

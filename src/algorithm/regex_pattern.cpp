@@ -13,6 +13,7 @@ namespace vor::algorithm::regex {
 namespace {
 
 using cfg_parser::ast_v2;
+using cfg_parser::children;
 
 constexpr char regex_psg[] = R"psg(
 syntax = pattern;
@@ -124,9 +125,9 @@ public:
 
     u32 pattern(const ast_v2* node, u32 next) {
         u32 entry = no_state;
-        for (auto* c = node->first(); c != node->next(); c = c->next()) {
-            if (c->type != n_branch) continue;
-            const u32 way = branch(c, next);
+        for (const ast_v2& part : children(*node)) {
+            if (part.type != n_branch) continue;
+            const u32 way = branch(&part, next);
             entry = entry == no_state ? way : add({state::choice, entry, way});
         }
         return entry;
@@ -142,7 +143,7 @@ public:
 private:
     u32 branch(const ast_v2* node, u32 next) {
         std::vector<const ast_v2*> parts;
-        for (auto* c = node->first(); c != node->next(); c = c->next()) parts.push_back(c);
+        for (const ast_v2& part : children(*node)) parts.push_back(&part);
         for (; valid && !parts.empty(); parts.pop_back()) {
             const ast_v2* part = parts.back();
             next = part->type == n_start    ? add({state::start, next, 0})
@@ -202,9 +203,7 @@ private:
 
     u32 atom(const ast_v2* node, u32 next) {
         if (node->type != n_group) return add({state::character, next, set_at(node)});
-        const ast_v2* inside = node->first();
-        while (inside->type != n_pattern) inside = inside->next();
-        return pattern(inside, next);
+        return pattern(child(*node, n_pattern), next);
     }
 
     // Copies of a repeated atom share its set.
@@ -231,8 +230,9 @@ private:
                 add_range(set, code_of(node->first()), code_of(node->first()->next()->next()));
                 break;
             case n_set:
-                for (auto* c = node->first(); c != node->next(); c = c->next()) {
-                    if (c->type != cfg_parser::ast_str && c->type != n_negation) add_to(set, c);
+                for (const ast_v2& part : children(*node)) {
+                    if (part.type != cfg_parser::ast_str && part.type != n_negation)
+                        add_to(set, &part);
                 }
                 if (set.empty()) valid = false;
                 if (node->first()->next()->type == n_negation) set = opposite(std::move(set));

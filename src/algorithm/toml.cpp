@@ -14,6 +14,7 @@ namespace vor::algorithm {
 namespace {
 
 using cfg_parser::ast_v2;
+using cfg_parser::children;
 
 constexpr char toml_psg[] = R"psg(
 syntax = document;
@@ -71,12 +72,6 @@ const cfg_parser::cst& grammar() {
     return *compiled;
 }
 
-const ast_v2* child(const ast_v2* node, u16 type) {
-    const ast_v2* c = node->first();
-    while (c != node->next() && c->type != type) c = c->next();
-    return c == node->next() ? nullptr : c;
-}
-
 // The character of one escape at the backslash; moves behind it. False when there is no such
 // character.
 bool unescape(const char*& at, std::string& out) {
@@ -113,10 +108,10 @@ struct toml::builder {
     const table* document(const ast_v2* root) {
         table* top = &out.tables.emplace_back();
         table* open = top;
-        for (auto* line = root->first(); line != root->next(); line = line->next()) {
-            if (line->type != n_line) continue;
+        for (const ast_v2& line : children(*root)) {
+            if (line.type != n_line) continue;
             if (const ast_v2* heading = child(line, n_heading)) {
-                val* v = entry(*top, child(heading, n_key));
+                val* v = entry(*top, child(*heading, n_key));
                 if (!v) return nullptr;
                 open = &out.tables.emplace_back();
                 v->kind = val::entries;
@@ -145,8 +140,8 @@ private:
     }
 
     bool pair(table& t, const ast_v2* node) {
-        val* v = entry(t, child(node, n_key));
-        return v && value(*v, child(node, n_value)->first());
+        val* v = entry(t, child(*node, n_key));
+        return v && value(*v, child(*node, n_value)->first());
     }
 
     const xstring* text(const ast_v2* node) {
@@ -196,11 +191,11 @@ private:
         array& a = out.arrays.emplace_back();
         v.kind = val::list;
         v.as_list = &a;
-        for (auto* c = node->first(); c != node->next(); c = c->next()) {
-            if (c->type != n_value) continue;
+        for (const ast_v2& part : children(*node)) {
+            if (part.type != n_value) continue;
             val& item = out.vals.emplace_back();
             a.items.push_back(&item);
-            if (!value(item, c->first())) return false;
+            if (!value(item, part.first())) return false;
         }
         return true;
     }
@@ -209,8 +204,8 @@ private:
         table& t = out.tables.emplace_back();
         v.kind = val::entries;
         v.as_entries = &t;
-        for (auto* c = node->first(); c != node->next(); c = c->next()) {
-            if (c->type == n_pair && !pair(t, c)) return false;
+        for (const ast_v2& part : children(*node)) {
+            if (part.type == n_pair && !pair(t, &part)) return false;
         }
         return true;
     }

@@ -10,7 +10,7 @@ void ast_v2::cout(u64 indent, const adt::map<u16, adt::string::xstring>* names) 
     std::printf("%*s%.*s", int(2 * indent), "", int(shown.length), shown.data);
     if (leaf()) std::printf(" '%.*s'", int(length), start);
     std::printf("\n");
-    for (const ast_v2* c = first(); c != next(); c = c->next()) c->cout(indent + 1, names);
+    for (const ast_v2& part : children(*this)) part.cout(indent + 1, names);
 }
 
 void ast_v2::tokenize_util(const ast_v2* tree, adt::vector<const ast_v2*>& out,
@@ -55,8 +55,7 @@ adt::vector<ast_offset> ast_v2::as_offset_tree(const char* base, u64 parent) con
     for (const ast_v2* at = this; at != next(); ++at)
         out.push_back({u64(at->start - base), at->length, parent, u16(at->type)});
     for (const ast_v2* at = this; at != next(); ++at)
-        for (const ast_v2* c = at->first(); c != at->next(); c = c->next())
-            out[u64(c - this)].parent = u64(at - this);
+        for (const ast_v2& part : children(*at)) out[u64(&part - this)].parent = u64(at - this);
     return out;
 }
 

@@ -7,32 +7,8 @@
 namespace vor::db::sql {
 
 using node = algorithm::cfg_parser::ast_v2;
-
-// for (const node& part : children(statement)) ...
-struct children {
-    struct iterator {
-        const node* at;
-        const node& operator*() const { return *at; }
-        iterator& operator++() {
-            at = at->next();
-            return *this;
-        }
-        bool operator!=(const iterator& other) const { return at != other.at; }
-    };
-
-    explicit children(const node& parent) : parent(parent) {}
-    iterator begin() const { return {parent.first()}; }
-    iterator end() const { return {parent.next()}; }
-
-    const node& parent;
-};
-
-// The first child of a type; null when there is none.
-inline const node* child(const node& parent, rule type) {
-    for (const node& part : children(parent))
-        if (part.type == type) return &part;
-    return nullptr;
-}
+using algorithm::cfg_parser::child;
+using algorithm::cfg_parser::children;
 
 // The next part of a type behind this one, where the grammar puts one.
 inline const node& next(const node& part, rule type) {
