@@ -48,7 +48,7 @@ private:
     // Blanks and comments.
     void skip() {
         while (at != end) {
-            if (*at == ' ' || (*at >= '\t' && *at <= '\r')) {
+            if (str::is_space(*at)) {
                 ++at;
             } else if (*at == '/' && end - at > 1 && at[1] == '/') {
                 at = std::find(at, end, '\n');

@@ -27,6 +27,9 @@ constexpr bool is_digit(char c) {
 constexpr bool is_hex_digit(char c) {
     return is_digit(c) || (c >= 'a' && c <= 'f') || (c >= 'A' && c <= 'F');
 }
+constexpr bool is_space(char c) {  // line feeds and the like, too
+    return c == ' ' || (c >= '\t' && c <= '\r');
+}
 constexpr char to_lower(const char& c) {
     return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c;
 }

@@ -12,16 +12,13 @@
 namespace vor::db::disk {
 
 using algorithm::str::is_digit;
+using algorithm::str::is_space;
 
 namespace {
 
-bool is_blank(char c) {
-    return c == ' ' || (c >= '\t' && c <= '\r');
-}
-
-xstring_view without_blanks(xstring_view text) {
-    while (text.length && is_blank(text.data[text.length - 1])) --text.length;
-    while (text.length && is_blank(text.data[0])) ++text.data, --text.length;
+xstring_view without_space(xstring_view text) {
+    while (text.length && is_space(text.data[text.length - 1])) --text.length;
+    while (text.length && is_space(text.data[0])) ++text.data, --text.length;
     return text;
 }
 
@@ -152,7 +149,7 @@ fit read_column(const xstring_view& text, date_time& out) {
 template <class T>
 fit read_column(const xstring_view& text, T& out) {
     out = 0;
-    const xstring_view number = without_blanks(text);
+    const xstring_view number = without_space(text);
     if (number.length == 0) return fit::taken;
     if constexpr (std::is_integral_v<T>) return read_integer_cell(number, out);
     return read_float_cell(number, out);
