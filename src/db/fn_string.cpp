@@ -20,9 +20,7 @@ using algorithm::str::to_upper;
 
 namespace {
 
-constexpr u64 npos = xstring_view::npos;
-
-// Positions in s, npos when there is none. An empty pattern is nowhere.
+// Positions in s, all ones when there is none. An empty pattern is nowhere.
 
 u64 first_of(const xstring_view& s, const xstring_view& p) {
     return u64(algorithm::str::find_first(s, p));
