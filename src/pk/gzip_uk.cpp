@@ -187,21 +187,21 @@ struct decoder {
                distances.ht_fl(all + literal_count, distance_count);
     }
 
-    bool read_lengths(const code_reader& code, u8* out, u32 count) {
+    bool read_lengths(const code_reader& code, u8* lengths, u32 count) {
         for (u32 at = 0; at < count;) {
             u32 symbol;
             if (!code.next(in, symbol)) return fail("cant find node in dec_pc");
             if (symbol < 16) {
-                out[at++] = static_cast<u8>(symbol);
+                lengths[at++] = static_cast<u8>(symbol);
                 continue;
             }
             if (symbol == 16 && at == 0) return fail("bad index");
-            const u8 length = symbol == 16 ? out[at - 1] : 0;
+            const u8 length = symbol == 16 ? lengths[at - 1] : 0;
             const u32 run = symbol == 16   ? 3 + in.uk_n(2)
                             : symbol == 17 ? 3 + in.uk_n(3)
                                            : 11 + in.uk_n(7);
             if (at + run > count) return fail("bad index");
-            std::fill_n(out + at, run, length);
+            std::fill_n(lengths + at, run, length);
             at += run;
         }
         return true;
