@@ -101,23 +101,23 @@ bool tab::import_rows(util::csv_rows& records, bool hex, const char* source) {
     };
     csv_batch batch;
     got next;
-    bool fits = true;
-    do {
+    for (;;) {
         next = records.next(cells);
         const bool is_row = next == got::record && cells.size == names.size;
         const u64 taken = is_row && complete ? batch.add(cells, types, hex) : 0;
-        fits = is_row && complete && taken == cells.size;
+        const bool fits = is_row && complete && taken == cells.size;
         if (fits && batch.rows < most_at_once) continue;
 
         if (insert_rows(target, batch.values) < batch.rows || !unit.checkpoint(batch.rows))
             return refused();
-        if (is_row && !fits) {
+        if (!is_row) break;
+        if (!fits) {
             if (complete)
                 refuse_cell(records, names[taken], types[taken].index(), cells[taken], hex);
             return refused();
         }
         batch.clear();
-    } while (fits);
+    }
     if (!commit_unit::settle(owner)) return refused();
     if (next == got::end) return true;
     return util::refuse("there is invalid data in line: %d\nrows imported before line %lu: %lu\n",
