@@ -12,7 +12,7 @@
 
 namespace vor::pk {
 
-struct gz_h {
+struct gz_h {  // the flags of a header
     static constexpr u8 fhcrc = 2, fextra = 4, fname = 8, fcomment = 16;
 };
 

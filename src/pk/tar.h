@@ -14,7 +14,7 @@ namespace vor::pk {
 
 class tar_v1 {
 public:
-    struct fi {
+    struct fi {  // a member
         adt::string::xstring name;
         adt::string::xstring_view content;
     };
