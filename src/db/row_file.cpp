@@ -67,11 +67,9 @@ bool row_file::close() {
     if (cut_names)
         std::printf(
             "note: a column's name holds the separator or a line feed: nothing reads it back\n");
-    if (cut_cells)
-        std::printf(
-            format == row_format::csv
-                ? "note: a text holds the separator or a line feed: only csvs reads it back\n"
-                : "note: a cell holds the separator: nothing reads it back\n");
+    if (cut_texts)
+        std::printf("note: a text holds the separator or a line feed: only csvs reads it back\n");
+    if (cut_cells) std::printf("note: a cell holds the separator: nothing reads it back\n");
     return true;
 }
 
@@ -117,12 +115,14 @@ void row_file::write_cells(const dataset::row& line) {
         const xstring_view text = val::exact_str(v, room);
         const u64 from = buffer.length;
         const bool last = i + 1 == line.values.size;
-        if (format == row_format::csvs && v.info().is_string())
+        const bool is_text = v.info().is_string();
+        if (is_text && format == row_format::csvs)
             buffer.append(hex_from_raw(text.data, static_cast<u32>(text.length), ""));
         else
             buffer.append(text);
         if (!last) buffer.append(argument);
-        cut_cells = cut_cells || is_cut(from, last);
+        bool& cut = is_text && format == row_format::csv ? cut_texts : cut_cells;
+        cut = cut || is_cut(from, last);
     }
     if (buffer.length == start) buffer.append(argument);  // a blank line is no row
     between = "\n";

@@ -50,6 +50,7 @@ private:
     util::new_file* file = nullptr;
     bool has_header = false;
     bool cut_names = false;
+    bool cut_texts = false;  // which csvs would keep whole
     bool cut_cells = false;
     xstring between;  // stands in front of the next row
     xstring buffer;   // not yet in the file
