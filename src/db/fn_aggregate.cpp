@@ -47,10 +47,12 @@ val total_of(const col& arg, u64 parts = 1) {
         total = exact_integer(sum, is_signed);
     } else if (total.info().is_float()) {
         // Of floats, too, in double: a million of them would be 1 % off.
-        const bool single = total.info().size == 2;
+        bool single = total.info().size == 2;
         double sum = float_of(total);
-        for (; i < arg.rows() && arg.values[i].info() == total.info(); ++i)
+        for (; i < arg.rows() && arg.values[i].info().is_float(); ++i) {
+            single = single && arg.values[i].info().size == 2;
             sum = Op::apply(float_of(arg.values[i]), sum);
+        }
         if (i == arg.rows()) sum /= static_cast<double>(parts);
         total = single ? val(static_cast<float>(sum)) : val(sum);
         if (i == arg.rows()) return total;

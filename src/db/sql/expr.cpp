@@ -209,8 +209,11 @@ bool goes_on_from_its_result(const xstring_view& fn) {
 util::threshold block_rows{"rows of a function's block", 8192, 3};
 
 // Such a function over a stored column: a block of rows at a time, so the whole column never stands
-// in memory. Each block begins with the row before it, in whose place stands the result so far.
+// in memory. Each block begins with the row before it, in whose place stands the result so far: of
+// floats as a double, or it would be rounded each time.
 bool eval_in_blocks(fn_evaluator fn, const xstring& column, const row_source& rows, col& out) {
+    disk::val_info type;
+    const bool of_floats = rows.table->vi_of(column, type) && type.is_float();
     adt::vector<col> block;
     block.resize(1);
     disk::id_list& ids = block[0].ids;
@@ -219,11 +222,14 @@ bool eval_in_blocks(fn_evaluator fn, const xstring& column, const row_source& ro
         ids.resize(to - from);
         std::copy(rows.ids->begin() + from, rows.ids->begin() + to, ids.begin());
         if (!rows.table->select_from_id(column, ids, block[0].values)) return false;
-        if (from) block[0].values[0] = std::move(out.values[0]);
+        val& first = block[0].values[0];
+        if (from) first = std::move(out.values[0]);
+        if (of_floats) first = val::val_x2dbl(first, false);
         out.resize(0);
         if (!fn(out, block)) return false;
         if (out.values[0].is_null()) return true;
     }
+    if (of_floats) out.values[0] = val::val_x2val(out.values[0], type);
     return true;
 }
 
