@@ -31,8 +31,7 @@ public:
 std::unique_ptr<row_test> filter_test(disk::db& database, const node& select_one,
                                       const disk::tab& table, const disk::name_list& shown);
 
-// Whether a part gives other rows each time it runs. What it is asked beforehand tells nothing
-// then.
+// Whether a part gives other rows each time it runs: asked beforehand, it tells nothing.
 bool is_random(const node& part);
 
 // Finds the rows to try, at least the first so many of them if there are; or fails.

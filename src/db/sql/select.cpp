@@ -173,12 +173,13 @@ bool find_rows(disk::db& database, const node& select_one, const tab* table,
     }
     if (!test) return select_where(database, table, where, ids, outer);
     id_list all;
-    const bool runs_select = has_select(*where);  // which it should do once
-    if (runs_select && !select_where(database, table, where, all, outer)) return false;
+    // A select in it should run once, and what is random would find others each time.
+    const bool runs_once = has_select(*where) || is_random(*where);
+    if (runs_once && !select_where(database, table, where, all, outer)) return false;
     const auto find = [&](u64 most, id_list& out) {
         const first_wanted first{most};
-        if (runs_select) out = all;
-        return runs_select || select_where(database, table, where, out, outer, &first);
+        if (runs_once) out = all;
+        return runs_once || select_where(database, table, where, out, outer, &first);
     };
     return find_first_passing(find, *test, *table, ids);
 }
