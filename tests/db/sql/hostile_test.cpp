@@ -64,7 +64,8 @@ TEST(hostile, mutated_statements) {
         std::ifstream file(script);
         for (std::string line; std::getline(file, line);) {
             if (line.rfind("file ", 0) == 0) engine::make_file(line);
-            if (has(line, "20000")) continue;  // rows: too many to look at after each statement
+            // Rows: too many to look at after each statement.
+            if (has(line, "20000") || has(line, "seq(400)")) continue;
             const size_t arrow = line.rfind("=>");
             if (arrow == std::string::npos || line[0] == '#') continue;
             statements.push_back(line.substr(0, arrow));
