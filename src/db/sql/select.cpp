@@ -151,12 +151,54 @@ bool has_select(const node& part) {
     return false;
 }
 
+// A "last 10", "nth 5" or "range 5 8" right behind a select; null when something else stands there.
+const node* places_behind(const node& select_one) {
+    const node* post = child(select_one, r_dataset_post);
+    const node* filter = post ? child(*post, r_filter) : nullptr;
+    const node* places = filter ? child(*filter, r_line_range_expr) : nullptr;
+    return places && *places->start != 'f' ? places : nullptr;
+}
+
+// The rows that it leaves. Of a whole table no others are looked for.
+bool find_at_places(disk::db& database, const node& places, const tab& table, const node* where,
+                    const row_scope* outer, id_list& ids) {
+    const bool is_whole = !where || !child(*where, r_where_cond);
+    if (!is_whole && !select_where(database, &table, where, ids, outer)) return false;
+    const u64 rows = is_whole ? table.rows() : ids.size;
+    u64 numbers[2] = {1, 0};
+    u64 given = 0;
+    for (const node& part : children(places))
+        if (part.type == r_uint_dec) numbers[given++] = eval_count(part);
+    auto [from, to] = numbers;
+    if (*places.start == 'l') {
+        from = rows - std::min(from, rows) + 1;
+        to = rows;
+    } else if (*places.start == 'n') {
+        to = from;
+    }
+    to = std::min(to, rows);
+    if (from == 0 || from > to) {
+        ids.resize(0);
+    } else if (is_whole) {
+        table.find_range_id(op_type::range, val(from), val(to), ids);
+    } else {
+        std::copy(ids.begin() + from - 1, ids.begin() + to, ids.begin());
+        ids.resize(to - from + 1);
+    }
+    return true;
+}
+
 // The ids of the rows that a select_one shows. shown: the columns that its result has, where these
-// are the table's own; what follows the select can tell then which rows stay.
+// are the table's own; what follows the select can tell then which rows stay. is_filtered: the
+// first that follows it is done.
 bool find_rows(disk::db& database, const node& select_one, const tab* table,
                const disk::name_list& shown, const top_rows& top, const row_scope* outer,
-               join_partners* behind, id_list& ids) {
+               join_partners* behind, id_list& ids, bool& is_filtered) {
     const node* where = child(select_one, r_where);
+    if (const node* places = shown.size ? places_behind(select_one) : nullptr) {
+        is_filtered = true;
+        return find_at_places(database, *places, *table, where, outer, ids);
+    }
     if (shown.size && top.is_asked()) {
         const first_wanted first = top.wanted();
         if (!select_where(database, table, where, ids, outer, &first)) return false;
@@ -186,7 +228,7 @@ bool find_rows(disk::db& database, const node& select_one, const tab* table,
 
 // The rows that a select_one finds, as its expressions show them.
 bool select_rows(disk::db& database, const node& select_one, const tab* table, dataset& out,
-                 const row_scope* outer, join_partners* behind) {
+                 const row_scope* outer, join_partners* behind, bool& is_filtered) {
     id_list ids;
     const row_source rows{.table = table, .ids = &ids, .scope = outer};
     const node& exprs = *child(select_one, r_exprs);
@@ -197,7 +239,7 @@ bool select_rows(disk::db& database, const node& select_one, const tab* table, d
     disk::name_list shown;
     const bool may_tell = child(select_one, r_dataset_post) || (behind && behind->may_decide());
     if (!table || !may_tell || !shows_columns(exprs, rows, shown)) shown.size = 0;
-    return find_rows(database, select_one, table, shown, top, outer, behind, ids) &&
+    return find_rows(database, select_one, table, shown, top, outer, behind, ids, is_filtered) &&
            select_exprs(exprs, rows, top, out);
 }
 
@@ -243,7 +285,8 @@ bool eval_first_part(disk::db& database, const node& select_one, dataset& out,
     const tab* table = from ? table_of(database, select_one) : nullptr;
     if (from && !table) return false;
     bool is_filtered = select_distinct(select_one, table, out, outer);
-    if (!is_filtered && !select_rows(database, select_one, table, out, outer, behind)) return false;
+    if (!is_filtered && !select_rows(database, select_one, table, out, outer, behind, is_filtered))
+        return false;
     for (const node& part : children(select_one)) {
         if (part.type != r_dataset_post || std::exchange(is_filtered, false)) continue;
         if (!eval_dataset_post(database, part, select_one, out)) return false;
