@@ -14,8 +14,6 @@
 #include <cstring>
 #include <utility>
 
-#include "algorithm/str.h"
-
 namespace vor::util {
 
 using adt::string::xstring;
