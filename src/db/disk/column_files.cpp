@@ -25,6 +25,8 @@ constexpr const char* suffixes[] = {".dt", ".dt.undo.log", ".iu", ".iu.undo.log"
                                     ".ix", ".ix.undo.log", ".us", ".us.undo.log",
                                     ".ih", ".ih.undo.log"};
 
+constexpr const char* tree_index[] = {".iu", ".iu.undo.log", ".ix", ".ix.undo.log"};
+
 // Free slots before records: a kill in between leaves an empty stack beside the old tree, never an
 // old stack beside the new one.
 constexpr const char* built_suffixes[] = {".us", ".dt", ".iu", ".ix", ".ih"};
@@ -134,6 +136,8 @@ bool set_aside(const xstring& prefix) {
 }
 
 bool bring_back(const xstring& prefix) {
+    // A direct-mapped column has no such files: these are of what took its place.
+    if (disk_adt::file_exists(prefix + ".ih" + aside)) remove_all(prefix, tree_index, "");
     return std::all_of(std::begin(suffixes), std::end(suffixes), [&](const char* suffix) {
         return rename_if_there(prefix + suffix + aside, prefix + suffix);
     });
