@@ -106,14 +106,14 @@ struct toml::builder {
     const char* fault = nullptr;
 
     const table* document(const ast_v2* root) {
-        table* top = &out.tables.emplace_back();
+        table* top = &new_table();
         table* open = top;
         for (const ast_v2& line : children(*root)) {
             if (line.type != n_line) continue;
             if (const ast_v2* heading = child(line, n_heading)) {
                 val* v = entry(*top, child(*heading, n_key));
                 if (!v) return nullptr;
-                open = &out.tables.emplace_back();
+                open = &new_table();
                 v->kind = val::entries;
                 v->as_entries = open;
             }
@@ -127,6 +127,12 @@ private:
     bool mark_bad(const ast_v2* node) {
         fault = node->start;
         return false;
+    }
+
+    table& new_table() {
+        table& t = out.tables.emplace_back();
+        t.document = &out.document_name;
+        return t;
     }
 
     // A new value under the key; null when the key is there already.
@@ -201,7 +207,7 @@ private:
     }
 
     bool entries(val& v, const ast_v2* node) {
-        table& t = out.tables.emplace_back();
+        table& t = new_table();
         v.kind = val::entries;
         v.as_entries = &t;
         for (const ast_v2& part : children(*node)) {
@@ -211,7 +217,8 @@ private:
     }
 };
 
-const toml::table* toml::parse(const xstring& document) {
+const toml::table* toml::parse(const xstring& document, const xstring& name) {
+    document_name = name;
     texts.clear();
     vals.clear();
     arrays.clear();
@@ -230,6 +237,20 @@ const toml::val* toml::table::operator[](const xstring_view& key) const {
     return found == vals.end() ? nullptr : found->second;
 }
 
+const toml::val* toml::table::of_kind(const xstring_view& key, val::kind_t kind) const {
+    const val* v = (*this)[key];
+    if (!v || v->kind == kind || (kind == val::real && v->kind == val::integer)) return v;
+    const char* const wanted = kind == val::boolean   ? "true or false"
+                               : kind == val::integer ? "an integer"
+                               : kind == val::real    ? "a number"
+                               : kind == val::string  ? "a text"
+                               : kind == val::list    ? "a list"
+                                                      : "a table";
+    std::printf("%s: %.*s is passed over, it must be %s.\n", document->data, int(key.length),
+                key.data, wanted);
+    return nullptr;
+}
+
 const toml::table& toml::val::sub() const {
     static const table none;
     return kind == entries ? *as_entries : none;
@@ -237,14 +258,14 @@ const toml::table& toml::val::sub() const {
 
 const toml::table& toml::table::sub(const xstring_view& key) const {
     static const table none;
-    const val* v = (*this)[key];
-    return v ? v->sub() : none;
+    const val* v = of_kind(key, val::entries);
+    return v ? *v->as_entries : none;
 }
 
 const toml::array& toml::table::list(const xstring_view& key) const {
     static const array none;
-    const val* v = (*this)[key];
-    return v && v->kind == val::list ? *v->as_list : none;
+    const val* v = of_kind(key, val::list);
+    return v ? *v->as_list : none;
 }
 
 }  // namespace vor::algorithm

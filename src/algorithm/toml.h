@@ -64,26 +64,31 @@ public:
         const val* operator[](const xstring_view& key) const;  // null when absent
 
         // The value under the key: a bool, an integer cut to the width of T, a float (an integer
-        // serves as well) or an xstring. The default when the key is absent or holds another kind.
+        // serves as well) or an xstring. The default when the key is absent or, after a message,
+        // holds another kind.
         template <typename T>
         T get(const xstring_view& key, const T& otherwise) const;
 
-        // The table or array under the key; an empty one when there is none.
+        // The table or array under the key; else an empty one, as above.
         const table& sub(const xstring_view& key) const;
         const array& list(const xstring_view& key) const;
 
     private:
         friend class toml;
+        const val* of_kind(const xstring_view& key, val::kind_t kind) const;
+
         std::unordered_map<std::string_view, const val*> vals;
+        const xstring* document = nullptr;  // its name
     };
 
     // The root table. Null, after a message with the position, when the text is no TOML, gives a
-    // key or a heading twice, or holds a value that cannot be built.
-    const table* parse(const xstring& document);
+    // key or a heading twice, or holds a value that cannot be built. name: for later messages.
+    const table* parse(const xstring& document, const xstring& name = "the document");
 
 private:
     struct builder;
 
+    xstring document_name;
     // Deques: the tables and arrays point into them.
     std::deque<xstring> texts;
     std::deque<val> vals;
@@ -93,18 +98,20 @@ private:
 
 template <typename T>
 T toml::table::get(const xstring_view& key, const T& otherwise) const {
-    const val* v = (*this)[key];
-    if (!v) return otherwise;
     if constexpr (std::is_same_v<T, bool>) {
-        return v->kind == val::boolean ? v->as_boolean : otherwise;
+        const val* v = of_kind(key, val::boolean);
+        return v ? v->as_boolean : otherwise;
     } else if constexpr (std::is_integral_v<T>) {
-        return v->kind == val::integer ? T(v->as_integer) : otherwise;
+        const val* v = of_kind(key, val::integer);
+        return v ? T(v->as_integer) : otherwise;
     } else if constexpr (std::is_floating_point_v<T>) {
-        if (v->kind == val::integer) return T(v->as_integer);
-        return v->kind == val::real ? T(v->as_real) : otherwise;
+        const val* v = of_kind(key, val::real);
+        if (!v) return otherwise;
+        return v->kind == val::integer ? T(v->as_integer) : T(v->as_real);
     } else {
         static_assert(std::is_same_v<T, xstring>);
-        return v->kind == val::string ? *v->as_string : otherwise;
+        const val* v = of_kind(key, val::string);
+        return v ? *v->as_string : otherwise;
     }
 }
 

@@ -16,7 +16,7 @@ const toml::table* read_toml_file(const char* path, toml& reader) {
     errno = 0;
     if (!read_text_file(path, text) && errno && errno != ENOENT) report_errno(path);
     if (!text.length) return nullptr;
-    const toml::table* const root = reader.parse(text);
+    const toml::table* const root = reader.parse(text, path);
     if (!root) refuse("%s has a mistake there: nothing in it counts.\n", path);
     return root;
 }

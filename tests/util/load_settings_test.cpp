@@ -58,6 +58,28 @@ TEST(load_settings, a_file_that_cannot_be_read_is_named) {
     EXPECT_EQ(said(dir.path + "/none"), "");
 }
 
+TEST(load_settings, a_value_of_another_type_is_named_and_the_default_counts) {
+    const temp_dir dir;
+    const std::string path = dir.path + "/a.toml";
+    std::ofstream(path) << "log = 1\n[big_csv]\nexternal_sort_count = \"5\"\n[cache]\n"
+                           "auto_cache = 1\nauto_cache_ratio = true\ncache_table = {}\n";
+    std::string expected;
+    for (const char* said : {"cache_table is passed over, it must be a list.\n",
+                             "auto_cache is passed over, it must be true or false.\n",
+                             "auto_cache_ratio is passed over, it must be a number.\n",
+                             "external_sort_count is passed over, it must be an integer.\n",
+                             "log is passed over, it must be a table.\n"})
+        expected += path + ": " + said;
+    const auto load = [&] {
+        algorithm::toml reader;
+        util::load_engine_settings(*util::read_toml_file(path.c_str(), reader));
+    };
+    util::external_sort_count = 65536;
+    EXPECT_EQ(printed_by(load), expected);
+    EXPECT_EQ(util::external_sort_count, 65536u);
+    EXPECT_TRUE(util::auto_cache);
+}
+
 TEST(load_settings, byte_order_mark_is_skipped) {
     const temp_dir dir;
     const adt::string::xstring path = dir / "marked.toml";
