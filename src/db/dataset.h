@@ -180,11 +180,8 @@ struct dataset {
     // without a change, when a key is no column.
     bool order_by(const adt::vector<u64>& keys, bool descending = false, u64 count = ~u64{0},
                   adt::vector<u64>* ends = nullptr);
-    void reverse();
     void shuffle();
     void first_k(u64 k);
-    void last_k(u64 k);
-    void nth(u64 n);
     void range(u64 from, u64 to);
 
     // --- groups, columns, two sets (db/dataset_rows.cpp) ---
@@ -216,6 +213,9 @@ struct dataset {
                     bool append) const;
 
     // --- for embedding programs (db/tools/dataset_tools.cpp) ---
+    void reverse();
+    void last_k(u64 k);
+    void nth(u64 n);
     // Columns by their names. False, without a change, when one isn't there.
     bool exists(const xstring_view& name) const;
     bool rename(const xstring_view& from, const xstring& to);

@@ -22,12 +22,6 @@ adt::vector<const val*> key_cells(const dataset& set, const adt::vector<u64>& ke
     return cells;
 }
 
-// Keeps n rows from a position on.
-void keep(adt::vector<row>& lines, u64 from, u64 n) {
-    if (from) std::move(lines.data + from, lines.data + from + n, lines.data);
-    lines.size = n;
-}
-
 }  // namespace
 
 bool dataset::order_by(const adt::vector<u64>& keys, bool descending, u64 count,
@@ -43,10 +37,6 @@ bool dataset::order_by(const adt::vector<u64>& keys, bool descending, u64 count,
     return true;
 }
 
-void dataset::reverse() {
-    std::reverse(lines.begin(), lines.end());
-}
-
 void dataset::shuffle() {
     for (u64 left = rows(); left > 0; --left)
         std::swap(lines[left - 1], lines[algorithm::rnd_bw(0, left - 1)]);
@@ -56,20 +46,14 @@ void dataset::first_k(u64 k) {
     if (k < rows()) lines.size = k;
 }
 
-void dataset::last_k(u64 k) {
-    if (k < rows()) keep(lines, rows() - k, k);
-}
-
-void dataset::nth(u64 n) {
-    range(n, n);
-}
-
 void dataset::range(u64 from, u64 to) {
     if (from == 0 || to < from || from > rows()) {
         lines.size = 0;
         return;
     }
-    keep(lines, from - 1, std::min(to, rows()) - from + 1);
+    to = std::min(to, rows());
+    if (from > 1) std::move(lines.data + from - 1, lines.data + to, lines.data);
+    lines.size = to - from + 1;
 }
 
 void dataset::group_by(const adt::vector<u64>& keys, adt::vector<u64>& ends) {

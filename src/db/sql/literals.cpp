@@ -1,5 +1,6 @@
 #include "db/sql/literals.h"
 
+#include <algorithm>
 #include <cstdlib>
 
 #include "algorithm/str.h"
@@ -148,6 +149,19 @@ bool magnitude(const node& number, u64& value) {
 u64 eval_count(const node& digits) {
     u64 count;
     return magnitude(digits, count) ? count : ~u64{0};
+}
+
+places places_of(const node& range, u64 rows) {
+    u64 numbers[2] = {1, 0};
+    u64 given = 0;
+    for (const node& part : children(range))
+        if (part.type == r_uint_dec) numbers[given++] = eval_count(part);
+    const auto [a, b] = numbers;
+    const u64 most = std::min(a, rows);
+    if (*range.start == 'f') return {0, most};
+    if (*range.start == 'l') return {rows - most, rows};
+    const u64 last = std::min(*range.start == 'n' ? a : b, rows);
+    return a && a <= last ? places{a - 1, last} : places{0, 0};
 }
 
 }  // namespace vor::db::sql

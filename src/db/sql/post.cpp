@@ -207,23 +207,8 @@ bool drop_repeated(dataset& set) {
 }
 
 bool eval_line_range(const node& filter, dataset& set) {
-    u64 numbers[2] = {1, 0};
-    u64 given = 0;
-    for (const node& part : children(filter))
-        if (part.type == r_uint_dec) numbers[given++] = eval_count(part);
-    switch (*filter.start) {
-        case 'f':
-            set.first_k(numbers[0]);
-            break;
-        case 'l':
-            set.last_k(numbers[0]);
-            break;
-        case 'n':
-            set.nth(numbers[0]);
-            break;
-        default:
-            set.range(numbers[0], numbers[1]);
-    }
+    const auto [from, to] = places_of(filter, set.rows());
+    set.range(from + 1, to);
     return true;
 }
 

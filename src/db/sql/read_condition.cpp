@@ -268,16 +268,8 @@ private:
     }
 
     bool at_positions(const node& positions, condition_ptr& out) const {
-        u64 numbers[2] = {};
-        u64 given = 0;
-        for (const node& part : children(positions))
-            if (part.type == r_uint_dec) numbers[given++] = eval_count(part);
-        const char keyword = *positions.start;
-        const op_type op = keyword == 'n'   ? op_type::nth
-                           : keyword == 'r' ? op_type::range
-                           : keyword == 'f' ? (given ? op_type::first_k : op_type::first)
-                                            : (given ? op_type::last_k : op_type::last);
-        out = std::make_unique<numbered>(table, xstring(), op, numbers[0], numbers[1]);
+        const auto [from, to] = places_of(positions, table.rows());
+        out = std::make_unique<numbered>(table, xstring(), op_type::range, from + 1, to);
         return true;
     }
 

@@ -162,29 +162,15 @@ const node* places_behind(const node& select_one) {
 // The rows that it leaves. Of a whole table no others are looked for.
 bool find_at_places(disk::db& database, const node& places, const tab& table, const node* where,
                     const row_scope* outer, id_list& ids) {
-    const bool is_whole = !where || !child(*where, r_where_cond);
-    if (!is_whole && !select_where(database, &table, where, ids, outer)) return false;
-    const u64 rows = is_whole ? table.rows() : ids.size;
-    u64 numbers[2] = {1, 0};
-    u64 given = 0;
-    for (const node& part : children(places))
-        if (part.type == r_uint_dec) numbers[given++] = eval_count(part);
-    auto [from, to] = numbers;
-    if (*places.start == 'l') {
-        from = rows - std::min(from, rows) + 1;
-        to = rows;
-    } else if (*places.start == 'n') {
-        to = from;
+    if (!where || !child(*where, r_where_cond)) {
+        const auto [from, to] = places_of(places, table.rows());
+        table.find_range_id(op_type::range, val(from + 1), val(to), ids);
+        return true;
     }
-    to = std::min(to, rows);
-    if (from == 0 || from > to) {
-        ids.resize(0);
-    } else if (is_whole) {
-        table.find_range_id(op_type::range, val(from), val(to), ids);
-    } else {
-        std::copy(ids.begin() + from - 1, ids.begin() + to, ids.begin());
-        ids.resize(to - from + 1);
-    }
+    if (!select_where(database, &table, where, ids, outer)) return false;
+    const auto [from, to] = places_of(places, ids.size);
+    std::copy(ids.begin() + from, ids.begin() + to, ids.begin());
+    ids.resize(to - from);
     return true;
 }
 

@@ -16,9 +16,8 @@ namespace {
 // The k of "first k"; 0 for every other part of a select.
 u64 first_of(const node& part) {
     const node* range = part.type == r_dataset_post ? part.first()->first() : nullptr;
-    if (!range || range->type != r_line_range_expr || *range->start != 'f') return 0;
-    const node* digits = child(*range, r_uint_dec);
-    return digits ? eval_count(*digits) : 1;
+    const bool is_first = range && range->type == r_line_range_expr && *range->start == 'f';
+    return is_first ? places_of(*range, ~u64{0}).to : 0;
 }
 
 }  // namespace

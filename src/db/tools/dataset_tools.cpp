@@ -84,6 +84,20 @@ void row::expand(const row& b, adt::vector<val>& memory) {
     values = {memory.data, memory.size};
 }
 
+// ---- positions
+
+void dataset::reverse() {
+    std::reverse(lines.begin(), lines.end());
+}
+
+void dataset::last_k(u64 k) {
+    if (k < rows()) range(rows() - k + 1, rows());
+}
+
+void dataset::nth(u64 n) {
+    range(n, n);
+}
+
 // ---- columns
 
 void dataset::col::sort_by_val() {
