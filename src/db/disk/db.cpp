@@ -318,9 +318,10 @@ bool db::exchange_with(db& other) {
     const bool closed = close_tables();
     const bool other_closed = other.close_tables();
     other.guard.close();
-    const bool decided = closed && other_closed && remove_tree(restored) &&
-                         std::rename(other.dir.data, restored.data) == 0;
-    if (!decided) util::report_errno(restored);
+    const bool decided =
+        closed && other_closed &&
+        ((remove_tree(restored) && std::rename(other.dir.data, restored.data) == 0) ||
+         util::report_errno(restored));
     const auto open_again = [&] {
         try {
             tables.clear();

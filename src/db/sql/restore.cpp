@@ -13,6 +13,7 @@
 #include "db/sql/evaluators.h"
 #include "db/sql/file_clause.h"
 #include "db/sql/literals.h"
+#include "disk_adt/journal.h"
 #include "pk/gzip.h"
 #include "pk/tar.h"
 #include "util/refuse.h"
@@ -61,6 +62,7 @@ using work_on = std::function<bool(disk::db& fresh)>;
 
 // A second database, which make fills and take puts to use, alone.
 bool make_beside(disk::db& database, const work_on& make, const work_on& take) {
+    if (!database.journal().is_usable()) return false;
     // Two at a time would build in the same directory. A script may load or restore another one:
     // that is this thread again, with another database.
     static std::recursive_mutex making;

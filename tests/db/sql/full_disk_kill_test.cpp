@@ -81,7 +81,8 @@ TEST(broken_disk, refuses_every_change_with_one_reason) {
     for (const char* s :
          {"drop table t", "alter table t rename a b", "alter table t drop a",
           "alter table t modify a i8(true)", "truncate table t", "insert into t (a) values (3)",
-          "update t set a = 5 where a == 1", "delete from t", "load t from csv path = \"t.csv\""})
+          "update t set a = 5 where a == 1", "delete from t", "load t from csv path = \"t.csv\"",
+          "load s path = \"s.sql\"", "restore path = \"b.gz\""})
         EXPECT_EQ(e.run(s),
                   "refused \"qdb/meta.undo.log: a file could not be synced, open the database "
                   "anew.\"")
