@@ -12,7 +12,7 @@ bool spool::append(const void* bytes, u64 n) {
 }
 
 bool spool::read(u64 at, void* to, u64 n) const {
-    return file.read(at, to, n) == static_cast<i64>(n);
+    return file.read(at, to, n) == static_cast<i64>(n) || report_errno(built);
 }
 
 }  // namespace vor::disk_adt

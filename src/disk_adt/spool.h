@@ -12,8 +12,9 @@ public:
     // The first append makes the file, on the disk and in the directory of the one that is built.
     explicit spool(const adt::string::xstring& built) : built(built) {}
 
-    [[nodiscard]] bool append(const void* bytes, u64 n);     // prints why not
-    [[nodiscard]] bool read(u64 at, void* to, u64 n) const;  // all n bytes, or false
+    // All n bytes; else false, after a message.
+    [[nodiscard]] bool append(const void* bytes, u64 n);
+    [[nodiscard]] bool read(u64 at, void* to, u64 n) const;
     u64 size() const { return end; }
 
 private:
