@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include "disk_adt/rec_store.h"
 #include "util/threshold.h"
 
 namespace vor::db::disk {
@@ -20,9 +21,11 @@ bool slot_file::open(const adt::string::xstring& path) {
     return true;
 }
 
-void slot_file::read(u64 first, value_slot* to, u64 count) const {
+bool slot_file::read(u64 first, value_slot* to, u64 count) const {
     const i64 got = first < slots ? file.read(first * slot_len, to, count * slot_len) : 0;
+    disk_adt::rec_store::damage_met += got < 0;
     std::fill(to + (got < 0 ? 0 : static_cast<u64>(got) / slot_len), to + count, value_slot());
+    return got >= 0;
 }
 
 u64 slot_file::row_at(u64 n) const {
@@ -35,7 +38,7 @@ bool slot_file::write(u64 n, const value_slot& slot) {
     reversible = reversible && changes.size < most_changes;
     if (reversible) {
         changes.push_back({n, {}});
-        read(n, &changes[changes.size - 1].before, 1);
+        reversible = read(n, &changes[changes.size - 1].before, 1);
     }
     return put(n, slot);
 }
