@@ -31,7 +31,7 @@ std::atomic<u64> writes_left = 0;   // until the disk is full, that write includ
 std::atomic<bool> disk_is_full = false;
 std::atomic<u64> growths_left = 0;  // the same for writes that need room
 std::atomic<bool> can_grow = true;
-std::atomic<u64> calls_left[6];      // of each kind until one fails, with that one; 0: none does
+std::atomic<u64> calls_left[7];      // of each kind until one fails, with that one; 0: none does
 std::atomic<u64> requests_left = 0;  // until there is no memory, that request included
 std::atomic<bool> memory_is_gone = false;
 std::recursive_mutex one_at_a_time;  // what changes files
@@ -357,6 +357,15 @@ int __wrap_open(const char* path, int flags, ...) {
     const int fd = __real_open(path, flags, mode);
     if (fd >= 0 && makes) history::changed(history::kind::make, path);
     return fd;
+}
+
+ssize_t __real_pread(int fd, void* to, size_t n, off_t at);
+ssize_t __wrap_pread(int fd, void* to, size_t n, off_t at) {
+    return !own_work::depth && fails(call::read) ? -1 : __real_pread(fd, to, n, at);
+}
+ssize_t __real_preadv(int fd, const iovec* parts, int count, off_t at);
+ssize_t __wrap_preadv(int fd, const iovec* parts, int count, off_t at) {
+    return !own_work::depth && fails(call::read) ? -1 : __real_preadv(fd, parts, count, at);
 }
 
 ssize_t __real_write(int fd, const void* from, size_t n);

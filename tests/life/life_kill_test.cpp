@@ -64,6 +64,7 @@ const struct trouble {
     {"there is no room", under<no_room_at>, 100},
     {"there is no memory", under<no_memory_at>, 20000, true},
     {"no memory once", under<one_fails<call::request_memory>>, 20000, true},
+    {"a read fails", under<one_fails<call::read>>, 200, true},
     {"a write fails", under<one_fails<call::write>>, 200, true},
     {"a sync fails", under<one_fails<call::sync>>, 60, true},
     {"a file can't be opened", under<one_fails<call::open>>, 60},

@@ -25,7 +25,7 @@ struct commit_unit::work {
 
     db& database;
     work* around;  // the unit that this thread has open on another database
-    const u64 damage_before = disk_adt::node_store::damage_met();
+    u64 damage_before = disk_adt::node_store::damage_met();
     u64 rows = 0;
     adt::vector<member> members = {};
     adt::vector<disk_adt::node_store*> stores = {};
@@ -128,6 +128,10 @@ bool commit_unit::checkpoint(u64 rows) {
 bool commit_unit::settle(const db& database) {
     work* open = find(database);
     return !open || open->commit();
+}
+
+void commit_unit::overlook_damage(const db& database) {
+    if (work* open = find(database)) open->damage_before = disk_adt::node_store::damage_met();
 }
 
 }  // namespace vor::db::disk

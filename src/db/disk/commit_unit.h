@@ -45,6 +45,9 @@ public:
     // about to be closed.
     [[nodiscard]] static bool settle(const db& database);
 
+    // New files have taken their places: what could not be read on the way doesn't undo that.
+    static void overlook_damage(const db& database);
+
 private:
     struct work;  // what the outermost unit keeps for all that joined it
     static work*& innermost();

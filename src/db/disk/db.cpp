@@ -235,6 +235,7 @@ bool db::change_tables(catalogue_op code, const xstring& name,
     files.lasts = log->lasts;
     files.close_files = std::move(end_table);
     const bool done = meta->change(code, name, files, work, slot);
+    if (done) commit_unit::overlook_damage(*this);
     if (meta->is_half_way()) interrupted = true;
     return done;
 }

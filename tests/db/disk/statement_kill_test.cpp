@@ -286,13 +286,14 @@ TEST_P(statement_kill, no_memory) {
 
 // Done or refused, it is so at once and stays so, and the next statement works.
 TEST_P(statement_kill, one_failed_call) {
-    constexpr const char* names[] = {"open", "write", "sync", "rename", "remove", "memory"};
+    constexpr const char* names[] = {"open", "read", "write", "sync", "rename", "remove", "memory"};
     bool failed = true;
     const auto run_once = [&](db& base, call which, u64 n) {
         const call_fails_at one(which, n);
         bool done = false;
         try {
-            done = run(base);
+            commit_unit unit(base);  // as around a statement
+            done = run(base) && unit.commit();
         } catch (const std::bad_alloc&) {
         }
         failed = one.was_reached();

@@ -112,8 +112,8 @@ void restore_kill::fail_calls_everywhere(const change& c) {
         execute();
         failed = one.was_reached();
     };
-    for (const call which :
-         {call::open, call::write, call::sync, call::rename, call::remove, call::request_memory}) {
+    for (const call which : {call::open, call::read, call::write, call::sync, call::rename,
+                             call::remove, call::request_memory}) {
         kind = which;
         failed = true;
         for (n = 1; failed && !HasFailure(); n += 1 + n / 16) {
