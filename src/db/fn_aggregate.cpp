@@ -29,7 +29,7 @@ struct multiplication {
 };
 
 // x1 op (x0), x2 op (...), ...: texts add up with the last one in front. Integers give 64 bits, and
-// what passes them on the way does no harm. Columns of integers and of doubles need no look at the
+// what passes them on the way does no harm. Columns of integers and of floats need no look at the
 // types of each pair. With parts above 1 the total is divided by them.
 template <class Op>
 val total_of(const col& arg, u64 parts = 1) {
@@ -46,7 +46,7 @@ val total_of(const col& arg, u64 parts = 1) {
         if (i == arg.rows()) return exact_integer(sum / static_cast<wide>(parts), is_signed);
         total = exact_integer(sum, is_signed);
     } else if (total.info().is_float()) {
-        // Of floats, too, in double: a million of them would be 1 % off.
+        // In double and rounded once: a million floats would be 1 % off.
         bool single = total.info().size == 2;
         double sum = float_of(total);
         for (; i < arg.rows() && arg.values[i].info().is_float(); ++i) {

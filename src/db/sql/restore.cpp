@@ -97,8 +97,8 @@ bool eval_restore(sql& engine, const node& statement, dataset&) {
         [&](disk::db& fresh) { return database.exchange_with(fresh); });
 }
 
-// The script says itself which tables it makes: they come whole or not at all. One that does more
-// is about the tables that are there, and runs among them.
+// The script says itself which tables it makes: they come whole or not at all. When it comes to
+// another statement, it is about the tables that are there: it runs among them, from its beginning.
 bool eval_load(sql& engine, const node& statement, dataset&) {
     constexpr u64 longest_name = 256;
     disk::db& database = engine.database;

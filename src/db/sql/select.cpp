@@ -125,25 +125,6 @@ bool select_exprs(const node& exprs, const row_source& rows, const top_rows& top
     return true;
 }
 
-// What a whole table's totals are enough for: select max(a) + 1, count(b). False for anything else.
-bool select_totals(const node& exprs, const row_source& rows, dataset& out) {
-    if (rows.table->rows() == 0) return false;
-    const row_source unread{.table = rows.table, .unread = true, .scope = rows.scope};
-    const util::muted quiet;  // what can't be computed is told when it is tried with all rows
-    disk::name_list names;
-    adt::vector<col> totals;
-    for (const node& part : children(exprs)) {
-        if (part.type != r_expr) continue;
-        names.push_back(name_of_expr(part));
-        totals.resize(names.size);
-        if (!eval_expr(part, unread, totals[names.size - 1])) return false;
-    }
-    if (totals.size == 0) return false;
-    out.names.swap(names);
-    assemble(totals, out);
-    return true;
-}
-
 bool has_select(const node& part) {
     if (part.type == r_select) return true;
     for (const node& inner : children(part))
@@ -159,91 +140,147 @@ const node* places_behind(const node& select_one) {
     return places && *places->start != 'f' ? places : nullptr;
 }
 
-// The rows that it leaves. Of a whole table no others are looked for.
-bool find_at_places(disk::db& database, const node& places, const tab& table, const node* where,
-                    const row_scope* outer, id_list& ids) {
-    if (!where || !child(*where, r_where_cond)) {
-        const auto [from, to] = places_of(places, table.rows());
-        table.find_range_id(op_type::range, val(from + 1), val(to), ids);
+// A select without what joins its result.
+class one_select {
+public:
+    // table: the one that it names, or null. behind: the joins that follow it, or null.
+    one_select(disk::db& database, const node& select_one, const tab* table, const row_scope* outer,
+               join_partners* behind)
+        : database(database),
+          select_one(select_one),
+          exprs(*child(select_one, r_exprs)),
+          where(child(select_one, r_where)),
+          table(table),
+          outer(outer),
+          behind(behind),
+          rows{.table = table, .ids = &ids, .scope = outer} {}
+
+    bool eval(dataset& out);
+
+private:
+    bool eval_distinct(dataset& out);
+    bool eval_totals(dataset& out) const;
+    bool eval_rows(dataset& out);
+    bool find_rows(const disk::name_list& shown, const top_rows& top);
+    bool find_places(const node& range);
+    bool find_passing(row_test& test);
+
+    bool has_condition() const { return where && child(*where, r_where_cond); }
+    bool find(id_list& out, const first_wanted* first = nullptr) const {
+        return select_where(database, table, where, out, outer, first);
+    }
+
+    disk::db& database;
+    const node& select_one;
+    const node& exprs;
+    const node* const where;
+    const tab* const table;
+    const row_scope* const outer;
+    join_partners* const behind;
+
+    id_list ids;  // of the rows that it shows
+    const row_source rows;
+    bool is_filtered = false;  // as the first part behind it asks
+};
+
+bool one_select::eval(dataset& out) {
+    const bool is_known = table && !has_condition() && (eval_distinct(out) || eval_totals(out));
+    if (!is_known && !eval_rows(out)) return false;
+    for (const node& part : children(select_one)) {
+        if (part.type != r_dataset_post || std::exchange(is_filtered, false)) continue;
+        if (!eval_dataset_post(database, part, select_one, out)) return false;
+    }
+    return true;
+}
+
+// The rows that the filter "all_each on distinct" leaves, when it is the first thing behind the
+// select. False: it isn't, or it has to look at all rows.
+bool one_select::eval_distinct(dataset& out) {
+    id_list firsts;
+    const row_source of_each{.table = table, .ids = &firsts, .scope = outer};
+    disk::name_list columns;
+    dataset found;
+    if (!drops_repeated(select_one) || !are_columns(exprs, of_each, columns) ||
+        !find_distinct(*table, columns, firsts) ||
+        !select_exprs(exprs, of_each, top_rows(select_one, table), found))
+        return false;
+    out = std::move(found);
+    return is_filtered = true;
+}
+
+// What the whole table's totals are enough for: select max(a) + 1, count(b). False for anything
+// else.
+bool one_select::eval_totals(dataset& out) const {
+    if (table->rows() == 0) return false;
+    const row_source unread{.table = table, .unread = true, .scope = outer};
+    const util::muted quiet;  // what can't be computed is told when it is tried with all rows
+    disk::name_list names;
+    adt::vector<col> totals;
+    for (const node& part : children(exprs)) {
+        if (part.type != r_expr) continue;
+        names.push_back(name_of_expr(part));
+        totals.resize(names.size);
+        if (!eval_expr(part, unread, totals[names.size - 1])) return false;
+    }
+    if (totals.size == 0) return false;
+    out.names.swap(names);
+    assemble(totals, out);
+    return true;
+}
+
+// Where the result has the table's own columns, what follows can tell which rows stay.
+bool one_select::eval_rows(dataset& out) {
+    const top_rows top(select_one, table);
+    disk::name_list shown;
+    const bool may_tell = child(select_one, r_dataset_post) || (behind && behind->may_decide());
+    const bool found = table && may_tell && shows_columns(exprs, rows, shown) && shown.size
+                           ? find_rows(shown, top)
+                           : find(ids);
+    return found && select_exprs(exprs, rows, top, out);
+}
+
+bool one_select::find_rows(const disk::name_list& shown, const top_rows& top) {
+    if (const node* range = places_behind(select_one)) return find_places(*range);
+    if (top.is_asked()) {
+        const first_wanted first = top.wanted();
+        if (!find(ids, &first)) return false;
+        top.keep(ids);
         return true;
     }
-    if (!select_where(database, &table, where, ids, outer)) return false;
-    const auto [from, to] = places_of(places, ids.size);
+    if (!child(select_one, r_dataset_post)) {
+        row_test* const test = behind->test(*table, shown);
+        return test ? find_passing(*test) : find(ids);
+    }
+    const std::unique_ptr<row_test> test = filter_test(database, select_one, *table, shown);
+    return test ? find_passing(*test) : find(ids);
+}
+
+// Of a whole table no others are looked for.
+bool one_select::find_places(const node& range) {
+    is_filtered = true;
+    if (!has_condition()) {
+        const auto [from, to] = places_of(range, table->rows());
+        table->find_range_id(op_type::range, val(from + 1), val(to), ids);
+        return true;
+    }
+    if (!find(ids)) return false;
+    const auto [from, to] = places_of(range, ids.size);
     std::copy(ids.begin() + from, ids.begin() + to, ids.begin());
     ids.resize(to - from);
     return true;
 }
 
-// The ids of the rows that a select_one shows. shown: the columns that its result has, where these
-// are the table's own; what follows the select can tell then which rows stay. is_filtered: the
-// first that follows it is done.
-bool find_rows(disk::db& database, const node& select_one, const tab* table,
-               const disk::name_list& shown, const top_rows& top, const row_scope* outer,
-               join_partners* behind, id_list& ids, bool& is_filtered) {
-    const node* where = child(select_one, r_where);
-    if (const node* places = shown.size ? places_behind(select_one) : nullptr) {
-        is_filtered = true;
-        return find_at_places(database, *places, *table, where, outer, ids);
-    }
-    if (shown.size && top.is_asked()) {
-        const first_wanted first = top.wanted();
-        if (!select_where(database, table, where, ids, outer, &first)) return false;
-        top.keep(ids);
-        return true;
-    }
-    std::unique_ptr<row_test> filter;
-    row_test* test = nullptr;
-    if (shown.size && child(select_one, r_dataset_post)) {
-        filter = filter_test(database, select_one, *table, shown);
-        test = filter.get();
-    } else if (shown.size) {
-        test = behind->test(*table, shown);
-    }
-    if (!test) return select_where(database, table, where, ids, outer);
+bool one_select::find_passing(row_test& test) {
     id_list all;
-    // A select in it should run once, and what is random would find others each time.
+    // A select in the condition should run once, and what is random would find others each time.
     const bool runs_once = has_select(*where) || is_random(*where);
-    if (runs_once && !select_where(database, table, where, all, outer)) return false;
-    const auto find = [&](u64 most, id_list& out) {
+    if (runs_once && !find(all)) return false;
+    const auto find_first = [&](u64 most, id_list& out) {
         const first_wanted first{most};
         if (runs_once) out = all;
-        return runs_once || select_where(database, table, where, out, outer, &first);
+        return runs_once || find(out, &first);
     };
-    return find_first_passing(find, *test, *table, ids);
-}
-
-// The rows that a select_one finds, as its expressions show them.
-bool select_rows(disk::db& database, const node& select_one, const tab* table, dataset& out,
-                 const row_scope* outer, join_partners* behind, bool& is_filtered) {
-    id_list ids;
-    const row_source rows{.table = table, .ids = &ids, .scope = outer};
-    const node& exprs = *child(select_one, r_exprs);
-    const node* where = child(select_one, r_where);
-    if (table && !(where && child(*where, r_where_cond)) && select_totals(exprs, rows, out))
-        return true;
-    const top_rows top(select_one, table);
-    disk::name_list shown;
-    const bool may_tell = child(select_one, r_dataset_post) || (behind && behind->may_decide());
-    if (!table || !may_tell || !shows_columns(exprs, rows, shown)) shown.size = 0;
-    return find_rows(database, select_one, table, shown, top, outer, behind, ids, is_filtered) &&
-           select_exprs(exprs, rows, top, out);
-}
-
-// The rows that the filter "all_each on distinct" leaves, when it is the first thing behind the
-// select. False: it isn't, or it has to look at all rows.
-bool select_distinct(const node& select_one, const tab* table, dataset& out,
-                     const row_scope* outer) {
-    if (!table || !drops_repeated(select_one)) return false;
-    id_list ids;
-    const row_source rows{.table = table, .ids = &ids, .scope = outer};
-    const node& exprs = *child(select_one, r_exprs);
-    disk::name_list columns;
-    dataset found;
-    if (!are_columns(exprs, rows, columns) || !find_distinct(*table, columns, ids) ||
-        !select_exprs(exprs, rows, top_rows(select_one, table), found))
-        return false;
-    out = std::move(found);
-    return true;
+    return find_first_passing(find_first, test, *table, ids);
 }
 
 // The table's column that the result shows under a name. False when there is none, or when not all
@@ -270,14 +307,7 @@ bool eval_first_part(disk::db& database, const node& select_one, dataset& out,
     const node* from = child(select_one, r_table_name);
     const tab* table = from ? table_of(database, select_one) : nullptr;
     if (from && !table) return false;
-    bool is_filtered = select_distinct(select_one, table, out, outer);
-    if (!is_filtered && !select_rows(database, select_one, table, out, outer, behind, is_filtered))
-        return false;
-    for (const node& part : children(select_one)) {
-        if (part.type != r_dataset_post || std::exchange(is_filtered, false)) continue;
-        if (!eval_dataset_post(database, part, select_one, out)) return false;
-    }
-    return true;
+    return one_select(database, select_one, table, outer, behind).eval(out);
 }
 
 // Whether the result has a row for each one that is found, whatever the rows hold.
