@@ -361,8 +361,9 @@ bool db::finish_exchange() {
     const auto put_away = [&](const xstring& name) {
         ok = ok && move(path_of(dir, name), path_of(away, name));
     };
+    // A name that a damaged catalogue has made up may lead anywhere.
     for (const catalogue::slot& old : before.used())
-        if (!now.find(old.name)) put_away(old.name);
+        if (!now.find(old.name) && usable_table_name(old.name)) put_away(old.name);
     // Whatever is in the way goes, too. Another folder that no catalogue knows may be a copy.
     for (const catalogue::slot& table : now.used())
         if (disk_adt::file_exists(path_of(from, table.name))) put_away(table.name);

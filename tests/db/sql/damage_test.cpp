@@ -273,6 +273,25 @@ TEST(damage, a_restore_leaves_the_copy_of_a_table_alone) {
     EXPECT_TRUE(std::filesystem::exists("qdb/copy/k.dt"));
 }
 
+TEST(damage, of_names_neither_stops_a_restore_nor_leads_it_elsewhere) {
+    engine e;
+    for (const char* s : {"create table t (k i32())", "backup path = \"b.gz\""})
+        ASSERT_EQ(e.run(s), "ok") << s;
+    std::filesystem::create_directory("beside");
+    for (const std::string& name : {std::string("../beside"), std::string(256, 'x')}) {
+        e.close();
+        std::fstream catalogue("qdb/meta");
+        catalogue.seekp(256) << name;
+        catalogue.close();
+        opening(e);
+        EXPECT_EQ(e.run("restore path = \"b.gz\"").substr(0, 2), "ok");
+        e.close();
+        EXPECT_EQ(opening(e), "");
+        EXPECT_EQ(e.run("show tables"), "tables: t");
+        EXPECT_TRUE(std::filesystem::exists("beside"));
+    }
+}
+
 // Rows are appended, so row i has its id at (i - 1) records behind the root and the links.
 void set_row_id(const std::string& path, u64 row, u64 id) {
     constexpr disk_adt::node_layout node{16, true};
