@@ -1,7 +1,5 @@
 #include "util/load_settings.h"
 
-#include <cerrno>
-
 #include "util/read_file.h"
 #include "util/refuse.h"
 #include "util/settings.h"
@@ -13,9 +11,7 @@ using algorithm::toml;
 
 const toml::table* read_toml_file(const char* path, toml& reader) {
     xstring text;
-    errno = 0;
-    if (!read_text_file(path, text) && errno && errno != ENOENT) report_errno(path);
-    if (!text.length) return nullptr;
+    if (!read_text_file(path, text) || !text.length) return nullptr;
     const toml::table* const root = reader.parse(text, path);
     if (!root) refuse("%s has a mistake there: nothing in it counts.\n", path);
     return root;

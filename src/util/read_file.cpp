@@ -8,6 +8,7 @@
 #include <cerrno>
 
 #include "algorithm/str.h"
+#include "util/refuse.h"
 
 namespace vor::util {
 
@@ -18,6 +19,7 @@ int open_to_read(const xstring& path) {
     // Without O_NONBLOCK, a pipe that nobody writes to would keep us waiting.
     const int file = ::open(path.data ? path.data : "", O_RDONLY | O_CLOEXEC | O_NONBLOCK);
     struct stat info;
+    if (file < 0 && errno != ENOENT) report_errno(path);
     if (file < 0 || (::fstat(file, &info) == 0 && S_ISREG(info.st_mode))) return file;
     ::close(file);
     return -1;
@@ -37,6 +39,7 @@ bool read_file(const xstring& path, xstring& text) {
         came = ::read(file, text.data + length, text.length - length);
         if (came > 0) length += u64(came);
     } while (came > 0 || (came < 0 && errno == EINTR));
+    if (came < 0) report_errno(path);
     ::close(file);
     text.resize(length);
     return came == 0;

@@ -1,4 +1,5 @@
-// Files that users name or put beside the database, which may be anything.
+// Files that users name or put beside the database, which may be anything. When one is there and
+// can't be read, a line says why.
 
 #pragma once
 
