@@ -72,7 +72,6 @@ constexpr struct {
     xstring_view found, expected, hint;
 } habits[] = {
     {"=", "==", "equality is =="},
-    {"<>", "!=", "unequal is !="},
     {"and", "&&", "and is &&"},
     {"or", "||", "or is ||"},
     {"limit", "order", "limit 10 is first 10"},
@@ -96,6 +95,7 @@ xstring hint(const xstring_view& text, const char* at, const xstring_view& found
     for (const auto& habit : habits)
         if (found == habit.found && expects(habit.expected)) return xstring(habit.hint);
     if (found == "--") return "comments begin with # or //";
+    if (found == ">" && at != text.data && at[-1] == '<') return "unequal is !=";
     const char* before = at;
     while (before != text.data && before[-1] == ' ') --before;
     if (before != text.data && before[-1] == ';' && !expects("\""))
