@@ -89,8 +89,11 @@ bool is_hash(const xstring& password) {
 }
 
 void add_user(const algorithm::toml::table& user, server_settings& set) {
-    if (!user.has_key("name") || !user.has_key("password")) return;
     const xstring name = user.get("name", xstring()), password = user.get("password", xstring());
+    if (!name.length || !password.length) {
+        std::puts("an account without a name or a password is passed over.");
+        return;
+    }
     set.users.insert(name, password);
     if (!is_hash(password))
         std::printf("the password of %.*s is no hash: select hash_passwd(\"...\") shows it.\n",

@@ -69,6 +69,8 @@ class StartTest(ServerTest):
                 server.wait_for('run')
                 self.assertEqual('load conf failed' in server.printed, not taken)
                 self.assertEqual(server.has_printed('bob is no hash'), 'first' in (configuration or ''))
+                self.assertEqual(server.printed.count('an account without a name or a password is passed over.'),
+                                 3 if '"bob"}' in (configuration or '') else 0)
                 with Client(port, logged_in=False) as client:
                     self.assertEqual(client.ask(login()), answer)
                 server.end()
