@@ -116,9 +116,10 @@ xstring hint(const xstring_view& text, const char* at, const xstring_view& found
                                   expects("a column's name") && !expects("a value");
     if (has_value_first || wants_its_column)
         return "a column stands first, as in a > 5; what is computed goes behind: inner on ...";
-    // Behind "string" a number is missing.
+    // Behind "string" a number is missing, in front of "date()" a column's name.
     const bool is_called = at != text.data && found.length && *found.data == '(' && is_word(at[-1]);
-    if (is_called && !expects("(") && !expects("16"))
+    const bool wants_type = expects("16") || expects("a type such as i32() or string16()");
+    if (is_called && !expects("(") && !wants_type)
         return match_fn_name(word_before(text, at).data, at) == at
                    ? "only columns stand here: select year_of(a) as b makes one"
                    : "no function has this name (all are lower case)";
