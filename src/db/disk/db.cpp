@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <csignal>
@@ -314,6 +315,13 @@ bool db::exchange_with(db& other) {
     if (!is_open() || !other.is_open()) return false;
     for (auto at = other.tables.begin(); at; at = other.tables.next(at)) {
         if (!tables.find(at->value.first) && !is_free(at->value.first)) return false;
+    }
+    // They move to another folder, which takes the right to write into each.
+    for (auto at = tables.begin(); at; at = tables.next(at)) {
+        const xstring path = path_of(dir, at->value.first);
+        if (usable_table_name(at->value.first) &&
+            ::faccessat(AT_FDCWD, path.data, W_OK, AT_EACCESS) != 0 && errno != ENOENT)
+            return util::report_errno(path);
     }
     const xstring restored = restored_in(dir);
     const bool closed = close_tables();

@@ -58,12 +58,16 @@ statement_locks::shared statement_locks::share(util::fair_lock& lock) const {
 }
 
 void statement_locks::take(disk::db& database, const node& statement, access needs) {
-    good = needs == access::alone || needs == access::columns;
     if (needs == access::alone) {
         alone = exclusive(sql::tmt);
     } else {
         running = share(sql::tmt);
     }
+    if (!database.is_open()) {  // after a restore that failed half-way
+        util::refuse("%.*s: the database is not open.\n", database.path());
+        return;
+    }
+    good = needs == access::alone || needs == access::columns;
     if (needs == access::columns) return;
     using_database = share(database.lock);
     if (needs == access::alone) {

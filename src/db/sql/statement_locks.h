@@ -42,7 +42,8 @@ public:
     statement_locks(const statement_locks&) = delete;
     statement_locks& operator=(const statement_locks&) = delete;
 
-    // False, with a line about it: the statement makes a table from one that doesn't exist.
+    // False, with a line about it: the database is closed, or the statement makes a table from one
+    // that doesn't exist.
     explicit operator bool() const { return good; }
 
     // Only the first one stays.
@@ -59,7 +60,7 @@ private:
     clock::duration& held;
     const clock::time_point gives_way_until;
     clock::time_point since;  // it has them
-    bool good;
+    bool good = false;
 
     // Released from the last to the first.
     shared running;

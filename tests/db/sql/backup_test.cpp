@@ -201,6 +201,30 @@ TEST(backup, that_fails_half_way_changes_nothing) {
 }
 
 // Scripts are named after their tables, and a file name holds half of such a name.
+// Root may have made the folder of a table that is to go.
+TEST(backup, stays_away_when_an_old_table_cannot_be_moved) {
+    namespace fs = std::filesystem;
+    constexpr uid_t nobody = 65534;
+    const uid_t me = geteuid();
+    engine e;
+    for (const char* s : {"create table t (k i8())", "insert into t (k) values (1)",
+                          "backup path = \"b.gz\"", "create table u (k i8())"})
+        ASSERT_EQ(e.run(s), "ok");
+    e.close();
+    if (me == 0) {
+        for (const auto& entry : fs::recursive_directory_iterator("."))
+            ASSERT_EQ(chown(entry.path().c_str(), nobody, gid_t(-1)), 0);
+        ASSERT_EQ(chown(".", nobody, gid_t(-1)) + seteuid(nobody), 0);
+    }
+    fs::permissions("qdb/u", fs::perms::owner_read | fs::perms::owner_exec);
+    e.open();
+    EXPECT_EQ(e.run("restore path = \"b.gz\""), "refused \"qdb/u: Permission denied.\"");
+    EXPECT_EQ(e.run("select k from t"), "k: 1");
+    fs::permissions("qdb/u", fs::perms::owner_all);
+    EXPECT_EQ(e.run("restore path = \"b.gz\""), "ok");
+    EXPECT_EQ(seteuid(me), 0);
+}
+
 TEST(backup, of_long_names) {
     engine e;
     const std::string name(240, 'n');
