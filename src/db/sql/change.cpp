@@ -4,6 +4,7 @@
 #include "db/sql/evaluators.h"
 #include "db/sql/expr.h"
 #include "db/sql/literals.h"
+#include "disk_adt/node_store.h"
 #include "util/refuse.h"
 #include "util/threshold.h"
 
@@ -180,7 +181,10 @@ bool delete_rows(sql& engine, const node& statement, u64& found) {
 // Finding nothing to delete is a failure, but not within atom_exec.
 bool eval_delete(sql& engine, const node& statement, dataset&) {
     u64 found;
-    return delete_rows(engine, statement, found) && (found || util::refuse("no row to delete.\n"));
+    const u64 damage_before = disk_adt::node_store::damage_met();
+    if (!delete_rows(engine, statement, found)) return false;
+    const bool is_sure = disk_adt::node_store::damage_met() == damage_before;
+    return found || (is_sure && util::refuse("no row to delete.\n"));
 }
 
 // ---- several as one

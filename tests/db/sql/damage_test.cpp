@@ -29,7 +29,8 @@ TEST(damage, fails_the_statement_that_meets_it) {
     const char* const refused = "refused \"a damaged file keeps rows from being found.\"";
     EXPECT_EQ(e.run("select v from t where k < 9"), refused);
     EXPECT_EQ(e.run("select v from t where k < 0 && nosuch == 1"), refused);
-    EXPECT_EQ(e.run("delete from t where k < 9"), refused);
+    for (const char* s : {"delete from t where k < 9", "delete from t where k == 1"})
+        EXPECT_EQ(e.run(s), refused);
     EXPECT_EQ(e.run("insert into t (k, v) values (-1, 9)"), refused);
     EXPECT_EQ(e.run("update t set k = -1 where v == 3"), refused);
     EXPECT_EQ(e.run("select k from t where v > 3"), "k: 4; 5; 6");
@@ -201,7 +202,8 @@ TEST(damage, of_a_catalogue_hides_nothing) {
                                    std::filesystem::copy_options::overwrite_existing);
         std::filesystem::resize_file("qdb/meta", left);
         EXPECT_EQ(opening(e), "qdb/meta: a part of it is missing: the database is not open.\n");
-        EXPECT_EQ(e.run("create table t (k i32())").substr(0, 7), "refused");
+        for (const char* s : {"create table t (k i32())", "show tables", "backup path = \"b.gz\""})
+            EXPECT_EQ(e.run(s), "refused \"qdb: the database is not open.\"");
         e.close();
         std::filesystem::copy_file("whole/meta", "qdb/meta",
                                    std::filesystem::copy_options::overwrite_existing);
