@@ -1,5 +1,6 @@
 #include "kill_at.h"
 
+#include <dirent.h>
 #include <errno.h>
 #include <fcntl.h>
 #include <gtest/gtest.h>
@@ -306,7 +307,10 @@ int __wrap_unlinkat(int dir, const char* name, int flags) {
 // Nothing has to reach this machine's device.
 int __wrap_fdatasync(int fd) {
     const own_work hold;
-    if (fails(call::sync)) return -1;
+    if (fails(call::sync)) {
+        history::sync_failed(fd);
+        return errno = EIO, -1;
+    }
     history::synced(fd);
     return 0;
 }
@@ -357,6 +361,11 @@ int __wrap_open(const char* path, int flags, ...) {
     const int fd = __real_open(path, flags, mode);
     if (fd >= 0 && makes) history::changed(history::kind::make, path);
     return fd;
+}
+
+DIR* __real_opendir(const char* path);
+DIR* __wrap_opendir(const char* path) {
+    return fails(call::open) ? nullptr : __real_opendir(path);
 }
 
 ssize_t __real_pread(int fd, void* to, size_t n, off_t at);

@@ -29,6 +29,7 @@ namespace {
 using history::kind;
 
 constexpr u64 sector = 512;
+constexpr u64 page = 4096;
 
 // A change with what it takes to undo it.
 struct event {
@@ -50,6 +51,14 @@ struct file_state {
     int copy = -1;
     u64 synced = 0;
     u64 named = 0;  // when a name of it changed or it was cut
+
+    // Pages that a failed sync has left in memory alone. The next one passes over them, unless they
+    // were written again.
+    struct forgotten_page {
+        u64 since;
+        bool is_rewritten = false;
+    };
+    std::map<u64, forgotten_page> forgotten;
 
     // What it loses. All before first is kept, nothing from last on.
     u64 first = 0, last = 0;
@@ -98,6 +107,9 @@ void note_bytes(kind what, const std::string& path, u64 at, u64 len) {
     const u64 size = u64(s.st_size);
     events.push_back({what, s.st_ino, at, len, size, bytes_of(f.fd, at, len, size)});
     if (what == kind::cut) f.named = events.size();
+    const u64 end = what == kind::cut ? ~u64{0} : at + len;
+    for (auto p = f.forgotten.lower_bound(at / page); p != f.forgotten.end(); ++p)
+        if (p->first * page < end) p->second.is_rewritten = true;
 }
 
 // A picture of a directory, from which a power cut takes something.
@@ -129,18 +141,25 @@ u64 some_moment(const file_state& f) {
     return way == whole_files || way == journal ? f.whole : f.first;
 }
 
+// The moment whose bytes a sector shows that was written last at this one.
+u64 kept_of(const file_state& f, u64 at, u64 moment) {
+    const auto forgotten = f.forgotten.find(at / page);
+    if (forgotten != f.forgotten.end() && dice() % 4) return forgotten->second.since;
+    return moment < f.first ? f.first : some_moment(f);
+}
+
 // Puts back what the sectors held that lost this write.
 void undo_write(const event& e, u64 moment, file_state& f) {
     for (u64 at = e.at, end; at < e.at + e.len; at = end) {
         end = std::min((at / sector + 1) * sector, e.at + e.len);
         const auto [kept, is_new] = f.kept.try_emplace(at / sector, 0);
-        if (is_new) kept->second = some_moment(f);
+        if (is_new) kept->second = kept_of(f, at, moment);
         if (moment < kept->second) continue;
         std::string was = e.old.substr(std::min(at - e.at, e.old.size()), end - at);
         was.resize(end - at);
         require(__real_pwrite(f.copy, was.data(), was.size(), off_t(at)) >= 0, "write");
     }
-    if (moment >= f.size_kept) f.size = e.old_size;
+    if (moment >= std::max(f.size_kept, f.first)) f.size = e.old_size;
 }
 
 void undo_cut(const event& e, file_state& f) {
@@ -238,15 +257,29 @@ void synced(int fd) {
     if (!is_recording) return;
     const std::string path = std::filesystem::read_symlink(path_of(fd));
     const struct stat s = about(path);
-    if (path == journal_path) synced_steps() = finished_steps();
     file_state& f = files[s.st_ino];
     f.synced = events.size();
+    std::erase_if(f.forgotten, [](const auto& p) { return p.second.is_rewritten; });
+    if (path == journal_path && f.forgotten.empty()) synced_steps() = finished_steps();
     names_synced = std::max(names_synced, f.named);
     if (!S_ISDIR(s.st_mode)) return;
     for (u64 i = events.size(); i > names_synced; --i) {
         for (const std::string& name : {events[i - 1].from, events[i - 1].to}) {
             if (std::filesystem::path(name).parent_path() == path) names_synced = i;
         }
+    }
+}
+
+void sync_failed(int fd) {
+    const struct stat s = about(path_of(fd));
+    if (!is_recording || !S_ISREG(s.st_mode)) return;
+    file_state& f = files[s.st_ino];
+    for (u64 i = f.synced; i < events.size(); ++i) {
+        const event& e = events[i];
+        if (e.file != s.st_ino || e.what != kind::write) continue;
+        for (u64 p = e.at / page; p * page < e.at + e.len; ++p)
+            f.forgotten.try_emplace(p, file_state::forgotten_page{f.synced})
+                .first->second.is_rewritten = false;
     }
 }
 
@@ -269,9 +302,9 @@ void lose(u64 i, const std::string& dir, const std::string& picture, copied_file
     for (u64 i = now; i-- > 0;) {
         const event& e = events[i];
         file_state& f = files[e.file];
-        if (i < f.first || f.copy < 0) continue;
+        if (f.copy < 0 || (i < f.first && f.forgotten.empty())) continue;
         if (e.what == kind::write) undo_write(e, i, f);
-        if (e.what == kind::cut) undo_cut(e, f);
+        if (e.what == kind::cut && i >= f.first) undo_cut(e, f);
     }
     for (const auto& [inode, f] : files) {
         if (f.copy >= 0) require(__real_ftruncate(f.copy, off_t(f.size)) == 0, "cut");

@@ -37,6 +37,7 @@ void before_cut(const std::string& path, u64 len);
 void before_loss(const char* path);  // of that name
 void changed(kind what, const char* from, const char* to = "");
 void synced(int fd);
+void sync_failed(int fd);  // what it was to write is on its way no more
 
 // Takes from picture i of the directory what the power cut loses.
 void lose(u64 i, const std::string& dir, const std::string& picture, copied_files& copies);

@@ -266,14 +266,15 @@ bool journal::redo() {
     const file_map all(file);
     if (!all.is_whole()) return report_errno(path);
     if (all.size <= begin) return true;
-    // A killed process may have left the end in the kernel's memory alone. A power cut must not
-    // take it when some record files have got what it holds.
-    if (!file.sync()) return report_errno(path);
-
     adt::vector<target> files;
     reader units(all.data + begin, all.size - begin);
     util::progress progress(path, "repeating finished statements");
     const u64 first = reader(units).get<u64>();  // 0: there is no unit
+    // A killed process may have left the end in the kernel's memory alone. A power cut must not
+    // take it when some record files have got what it holds. Written again, as a sync that failed
+    // would have left it there for good.
+    if (first && !(file.write(begin, all.data + begin, all.size - begin) && file.sync()))
+        return report_errno(path);
     reader sections = units;
     while (first && units.take_unit(first, sections)) {
         while (sections.left) {
@@ -377,6 +378,7 @@ bool journal::on_stores(const std::function<bool(node_store&)>& work) {
 
 bool journal::sync() {
     const u64 now = end;
+    if (distrusted) return false;
     if (!lasts || synced >= now) return true;
     if (!file.sync()) return distrust(path);
     synced = now;
@@ -385,6 +387,7 @@ bool journal::sync() {
 
 bool journal::is_usable() const {
     if (distrusted) return report(path, "a file could not be synced, open the database anew");
+    if (has_broken) return report(path, "a file can't be used, open the database anew");
     return !stuck || report(path, "earlier changes wait until the database is opened anew");
 }
 
@@ -433,7 +436,7 @@ bool journal::close() {
     const bool ok = flush() && (file.length() <= begin || file.resize(begin));
     file.close();
     end = begin;
-    stuck = distrusted = false;
+    stuck = distrusted = has_broken = false;
     return ok;
 }
 

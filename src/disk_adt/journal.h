@@ -88,7 +88,8 @@ public:
     bool wants_flush() const;
     bool must_flush() const;  // it is far too long, or what it holds takes the memory of others
 
-    // All finished operations are on the device. Takes no lock.
+    // All finished operations are on the device. Takes no lock. False from the first sync that
+    // fails until the next open().
     [[nodiscard]] bool sync();
 
     // That file could not be synced. Nobody can tell what of it is on the device, and a second try
@@ -104,6 +105,7 @@ public:
 
 private:
     friend class node_store;
+    friend class rec_store;
     class writer;
     class reader;
     struct target;
@@ -132,6 +134,7 @@ private:
     u32 named = 0;       // files that got a number since the journal began anew
     bool stuck = false;  // holds changes of a store that closed without writing them
     std::atomic<bool> distrusted = false;
+    std::atomic<bool> has_broken = false;  // a store that can't be used
     adt::vector<node_store*> stores;
     u64 hand = 0;            // of the clock: the store that it has come to
     adt::vector<u8> buffer;  // of the unit that is being written

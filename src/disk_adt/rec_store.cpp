@@ -389,7 +389,7 @@ void rec_store::drop() {
 // needs.
 void rec_store::give_up() {
     if (!broken) util::refuse("%.*s: can't be used until the database is opened anew.\n", name);
-    broken = true;
+    broken = units.has_broken = true;
     changed.resize(0);
     release_all();
 }

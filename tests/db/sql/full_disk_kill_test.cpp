@@ -5,6 +5,7 @@
 
 #include "engine.h"
 #include "kill_at.h"
+#include "other_size.h"
 
 namespace vor::db::sql {
 namespace {
@@ -90,6 +91,33 @@ TEST(broken_disk, refuses_every_change_with_one_reason) {
     e.reopen();
     EXPECT_EQ(e.run("select a from t"), "a: 1; 2");
     EXPECT_EQ(e.run("drop table t"), "ok");
+}
+
+// A statement can't be taken back: what it says of its table holds for all until the next opening.
+TEST(broken_disk, a_file_that_is_half_changed_is_the_reason) {
+    const other_size spills("undo entries gathered", 200);
+    engine e;
+    for (const char* s : {"create table u (a i32())", "create table t (a i32(true), b i32())",
+                          "insert into t (a, b) select seq(300) as a, seq(300) as b"})
+        ASSERT_EQ(e.run(s), "ok");
+    const std::string broken = "qdb/t/a.dt: can't be used until the database is opened anew.";
+    std::string said;
+    for (u64 n = 1; n < 1000 && said.find(broken) == std::string::npos; ++n) {
+        e.reopen();
+        EXPECT_EQ(e.run("insert into u (a) values (" + std::to_string(n) + ")"), "ok");
+        const call_fails_at one(call::read, n);
+        // The last row is refused.
+        said = e.run("insert into t (a, b) select a, 599 - b - (b == 299) * 300 from t");
+    }
+    EXPECT_EQ(e.run("alter table t add c i8(true)"),
+              "refused \"a damaged file keeps rows from being found.\"");
+    for (const char* s : {"drop table u", "truncate table u", "alter table u rename a b",
+                          "load s path = \"s.sql\""})
+        EXPECT_EQ(e.run(s),
+                  "refused \"qdb/meta.undo.log: a file can't be used, open the database anew.\"")
+            << s;
+    e.reopen();
+    EXPECT_EQ(e.run("rows_of t") + e.faults(), "rows: 300");
 }
 
 // Somebody may have limited how long files get.

@@ -132,6 +132,33 @@ TEST_P(power_cut, costs_the_last_statements_at_most) {
 INSTANTIATE_TEST_SUITE_P(sequences, power_cut, testing::ValuesIn(sequences),
                          [](const auto& info) { return info.param.name; });
 
+// The kernel has forgotten what it couldn't write: the next process must not take it for synced.
+TEST(failed_sync, leaves_a_journal_that_the_next_opening_saves) {
+    engine e;
+    run(e, {"create table t (a i32(), b i32(true))",
+            "insert into t (a, b) select seq(1000) * 7919 % 1009 as a, seq(1000) as b"});
+    e.close();
+    const auto work = [&] {
+        e.open();
+        for (const char* from : {"100", "300", "500", "700"})
+            run(e, {std::string("update t set b = -1 where ") + from + " < a < " + from + " + 20"});
+        printed_by([&] {
+            const sync_fails_at one(1);
+            e.close();
+        });
+        e.open();
+    };
+    const auto check = [&](u64 n) {
+        SCOPED_TRACE("power cut at change " + std::to_string(n));
+        const std::string said = printed_by([&] { e.open(); });
+        EXPECT_EQ(said.find("damaged"), std::string::npos) << said;
+        EXPECT_EQ(e.faults(), "");
+        e.close();
+    };
+    at_every_power_cut(std::filesystem::current_path(), "qdb/meta.undo.log", work, check,
+                       {.step = 3});
+}
+
 TEST(lost_file, is_safe_as_soon_as_it_is_made_anew) {
     engine e;
     run(e, made);
