@@ -163,10 +163,9 @@ bool install_new(const xstring& prefix) {
 
 }  // namespace column_files
 
-leftovers find_leftovers(const xstring& dir) {
-    leftovers found;
+bool find_leftovers(const xstring& dir, leftovers& found) {
     const dir_handle handle(::opendir(dir.data));
-    if (!handle) return found;
+    if (!handle) return false;
     while (const dirent* entry = ::readdir(handle.get())) {
         const xstring_view file(entry->d_name);
         for (const char* suffix : suffixes) {
@@ -178,7 +177,7 @@ leftovers find_leftovers(const xstring& dir) {
             }
         }
     }
-    return found;
+    return true;
 }
 
 adt::vector<xstring> columns_in(const xstring& dir) {

@@ -63,7 +63,7 @@ struct leftovers {
     adt::vector<xstring> with_new;    // columns that have .new files, each once
     adt::vector<xstring> with_aside;  // columns that have .will_delete files
 };
-leftovers find_leftovers(const xstring& dir);
+bool find_leftovers(const xstring& dir, leftovers& found);  // false: nobody can read it
 
 // An open directory.
 struct close_dir {

@@ -39,17 +39,19 @@ struct columns_of_dir final : catalogue::owner {
         return column_files::bring_back(path_of(dir, name));
     }
     bool install_files() override {
-        for (const xstring& name : find_leftovers(dir).with_new) {
-            if (!column_files::install_new(path_of(dir, name))) return false;
-        }
-        return true;
+        leftovers left;
+        bool done = find_leftovers(dir, left);
+        for (const xstring& name : left.with_new)
+            done = done && column_files::install_new(path_of(dir, name));
+        return done;
     }
 
     const xstring& dir;
 };
 
 void remove_leftovers(const xstring& dir) {
-    const leftovers left = find_leftovers(dir);
+    leftovers left;
+    find_leftovers(dir, left);
     for (const xstring& name : left.with_new) column_files::remove_new(path_of(dir, name));
     for (const xstring& name : left.with_aside) column_files::remove_aside(path_of(dir, name));
     util::remove_temporaries(dir);

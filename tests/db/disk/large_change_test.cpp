@@ -92,7 +92,9 @@ TEST(large_change, leaves_no_files_when_it_is_refused) {
     for (dataset::col& column : values) column.add(0, val(2));
     large_change change(table, words("a b"), values, ids({1}));
     EXPECT_FALSE(change.run());
-    EXPECT_EQ(find_leftovers(dir / "qdb/t").with_new.size, 0u);
+    leftovers left;
+    EXPECT_TRUE(find_leftovers(dir / "qdb/t", left));
+    EXPECT_EQ(left.with_new.size, 0u);
 }
 
 // Nothing happens when the rows may be others by now.

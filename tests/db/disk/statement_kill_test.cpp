@@ -217,8 +217,13 @@ void statement_kill::kill_everywhere() {
     const auto check = [&](u64 n) {
         SCOPED_TRACE("killed at change " + std::to_string(n));
         const bool finished = finished_steps();
-        // Now and then the repair is killed as well.
+        // Now and then the repair is killed as well, or something fails in it.
         if (n % 4 == 0) kill_at(n % 16 + 1, [&] { db again(path); });
+        if (n % 4 == 1)
+            printed_by([&] {
+                const call_fails_at one(call(n / 4 % 6), n % 16 + 1);
+                db again(path);
+            });
         db base(path);
         const std::string now = state(base);
         EXPECT_TRUE(now == after || (now == before && !finished)) << now;
@@ -356,27 +361,42 @@ TEST_P(statement_kill_direct_mapped, disk_full) {
 INSTANTIATE_TEST_SUITE_P(rows, statement_kill_direct_mapped, testing::ValuesIn(row_changes),
                          name_of);
 
-// The record of a change counts until the device has another: a power cut could bring it back.
-TEST(repair_kill, its_last_sync_fails) {
+// A killed process had begun to put new files in place. Whatever fails when the next one ends that,
+// none of them is forgotten; and a table that can be used has nothing left to repair, which a later
+// opening would do once more.
+TEST(repair_kill, one_failed_call) {
     const temp_dir dir;
     const xstring path = dir / "qdb";
+    const fs::path qdb = path.data, begun = dir.path + "/begun";
     {
         db base(path);
-        ASSERT_TRUE(insert(*make_table(base, "t", "a i32"), "1"));
+        ASSERT_TRUE(insert(*make_table(base, "t", "a i32 b i32"), "1 1"));
+        ASSERT_TRUE(insert(*make_table(base, "u", "a i32 b i32"), "2 2"));
     }
-    const std::string record = dir.path + "/qdb/t/meta.undo.log";
-    std::fstream(record) << "\5\5\5";  // an install whose files are in place
-    bool failed = true, is_open = false;
-    for (u64 n = 1; failed && !HasFailure(); ++n) {
-        printed_by([&] {
-            const sync_fails_at one(n);
+    for (const char* file : {"a.dt", "a.us", "a.ix", "a.iu", "b.dt", "b.us", "b.ix", "b.iu"})
+        fs::copy(qdb / "u" / file, qdb / "t" / (std::string(file) + ".new"));
+    std::fstream(qdb / "t/meta.undo.log") << "\5\5\5";
+    fs::rename(qdb, begun);
+    for (const call kind :
+         {call::open, call::read, call::write, call::sync, call::rename, call::remove}) {
+        bool failed = true;
+        for (u64 n = 1; failed && !HasFailure(); ++n) {
+            SCOPED_TRACE("call " + std::to_string(n) + " of kind " + std::to_string(int(kind)));
+            fs::remove_all(qdb);
+            fs::copy(begun, qdb, fs::copy_options::recursive);
+            bool is_usable = false;
+            printed_by([&] {
+                const call_fails_at one(kind, n);
+                const db base(path);
+                is_usable = base.is_open() && base.tab_of("t")->is_open();
+                failed = one.was_reached();
+            });
+            const bool is_repaired = std::ifstream(qdb / "t/meta.undo.log").get() == 0;
+            EXPECT_TRUE(is_repaired || !is_usable);
             const db base(path);
-            is_open = base.is_open() && base.tab_of("t")->is_open();
-            failed = one.was_reached();
-        });
-        EXPECT_EQ(std::ifstream(record).get(), is_open ? 0 : 5) << n;
+            EXPECT_EQ(show(*base.tab_of("t")), "1:2,2");
+        }
     }
-    EXPECT_TRUE(is_open);
 }
 
 }  // namespace
