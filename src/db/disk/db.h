@@ -157,11 +157,11 @@ private:
     bool is_free(const xstring& table) const;
 
     xstring dir;
-    mutable std::mutex names;  // of the tables, while one is looked up or comes
-    adt::map<xstring, std::unique_ptr<tab>> tables;  // null: its name is claimed
-    std::unique_ptr<catalogue> meta;                 // null while the database is closed
     std::unique_ptr<disk_adt::journal> log;
-    disk_adt::rec_file guard;  // its lock keeps other processes out
+    std::unique_ptr<catalogue> meta;  // null while the database is closed
+    mutable std::mutex names;         // of the tables, while one is looked up or comes
+    adt::map<xstring, std::unique_ptr<tab>> tables;  // null: its name is claimed
+    disk_adt::rec_file guard;                        // its lock keeps other processes out
     std::atomic<bool> interrupted = false;
 };
 
