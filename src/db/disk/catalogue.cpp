@@ -54,7 +54,7 @@ xstring get_name(const u8* field) {
 }  // namespace
 
 catalogue::catalogue(const xstring& directory, u64 details)
-    : dir(directory), detail_length(details) {}
+    : dir(directory), detail_length(details), failed(directory) {}
 
 bool catalogue::exists(const xstring& dir) {
     return disk_adt::file_exists(path_of(dir, meta_file));
