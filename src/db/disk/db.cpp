@@ -316,7 +316,7 @@ bool db::exchange_with(db& other) {
     for (auto at = other.tables.begin(); at; at = other.tables.next(at)) {
         if (!tables.find(at->value.first) && !is_free(at->value.first)) return false;
     }
-    // They move to another folder, which takes the right to write into each.
+    // The old tables move to another folder, which takes the right to write into each.
     for (auto at = tables.begin(); at; at = tables.next(at)) {
         const xstring path = path_of(dir, at->value.first);
         if (usable_table_name(at->value.first) &&

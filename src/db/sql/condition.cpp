@@ -148,8 +148,7 @@ bool value_list::names(const val& cell) const {
 // ---- numbered
 
 bool numbered::find(id_list& out, u64 most) {
-    const auto amount = disk::selection::of_code(op).most;
-    const u64 count = amount == disk::selection::a_many ? a : op == op_type::range ? b - a + 1 : 1;
+    const u64 count = column.length ? a : b - a + 1;
     if (count > most) return false;
     out.resize(0);
     if (column.length) {

@@ -121,7 +121,7 @@ private:
 // first 10, range 5 8, a max 3
 class numbered final : public condition {
 public:
-    // The operands of op_type.h. Positions have no column.
+    // max_k or min_k of a column, or a range of the table, which has none (op_type.h).
     numbered(const tab& table, const xstring& column, disk::op_type op, u64 a, u64 b)
         : table(table), column(column), op(op), a(a), b(b) {}
 

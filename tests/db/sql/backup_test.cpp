@@ -200,7 +200,6 @@ TEST(backup, that_fails_half_way_changes_nothing) {
     EXPECT_EQ(e.tables(), "");
 }
 
-// Scripts are named after their tables, and a file name holds half of such a name.
 // Root may have made the folder of a table that is to go.
 TEST(backup, stays_away_when_an_old_table_cannot_be_moved) {
     namespace fs = std::filesystem;
@@ -225,6 +224,7 @@ TEST(backup, stays_away_when_an_old_table_cannot_be_moved) {
     EXPECT_EQ(seteuid(me), 0);
 }
 
+// Scripts are named after their tables, and a file name holds half of such a name.
 TEST(backup, of_long_names) {
     engine e;
     const std::string name(240, 'n');

@@ -93,7 +93,7 @@ TEST(broken_disk, refuses_every_change_with_one_reason) {
     EXPECT_EQ(e.run("drop table t"), "ok");
 }
 
-// A statement can't be taken back: what it says of its table holds for all until the next opening.
+// A statement could not be taken back, so no file is brought up to date until the next opening.
 TEST(broken_disk, a_file_that_is_half_changed_is_the_reason) {
     const other_size spills("undo entries gathered", 200);
     engine e;
