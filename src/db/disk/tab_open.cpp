@@ -161,10 +161,11 @@ bool tab::change_columns(catalogue_op code, const xstring& column,
         columns.clear();
     };
     const bool done = meta->change(code, column, files, work);
+    if (closed) {
+        is_interrupted = was_open || meta->is_half_way();
+        open_again(last_id);
+    }
     if (done) commit_unit::overlook_damage(owner);
-    if (!closed) return done;
-    is_interrupted = was_open || meta->is_half_way();
-    open_again(last_id);
     return done;
 }
 

@@ -327,6 +327,31 @@ TEST_P(statement_kill, one_failed_call) {
     }
 }
 
+// A file that can't be renamed at first gets into its place all the same. Reads that fail behind
+// that don't turn the load into a refused one.
+TEST(load_kill, is_not_refused_for_what_fails_when_it_is_done) {
+    bool failed = true;
+    for (u64 n = 1; failed && !HasFailure(); ++n) {
+        SCOPED_TRACE("read " + std::to_string(n));
+        const temp_dir dir;
+        std::ofstream(dir.path + "/t.csv") << "a\n2\n";
+        bool done = false;
+        {
+            db base(dir / "qdb");
+            ASSERT_TRUE(insert(*make_table(base, "t", "a i32"), "1"));
+            printed_by([&] {
+                const call_fails_at rename(call::rename, 1), read(call::read, n);
+                commit_unit unit(base);
+                done =
+                    base.load_tab_from_csv("t", dir / "t.csv", ",", false, false) && unit.commit();
+                failed = read.was_reached();
+            });
+        }
+        const db base(dir / "qdb");
+        EXPECT_EQ(show(*base.tab_of("t")), done ? "1:2" : "1:1");
+    }
+}
+
 std::string name_of(const testing::TestParamInfo<change>& info) {
     std::string name = info.param.name;
     std::replace(name.begin(), name.end(), ' ', '_');
