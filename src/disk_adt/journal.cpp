@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <new>
 #include <random>
 #include <shared_mutex>
 
@@ -257,8 +258,12 @@ bool journal::open(const xstring& file_path) {
     dir_len = path.length;
     while (dir_len && path.data[dir_len - 1] != '/') --dir_len;
     if (!file.open(path, rec_file::mode::create)) return report_errno(path);
-    if (redo() && begin_anew()) return true;
-    file.close();
+    try {
+        if (redo() && begin_anew()) return true;
+    } catch (const std::bad_alloc&) {
+        report(path, "too little memory");
+    }
+    file.close();  // as it is: the next open() needs it
     return false;
 }
 

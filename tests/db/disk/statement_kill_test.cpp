@@ -424,5 +424,30 @@ TEST(repair_kill, one_failed_call) {
     }
 }
 
+// What a killed process had finished outlasts an opening that runs out of memory on its way.
+TEST(repair_kill, no_memory) {
+    const temp_dir dir;
+    const xstring path = dir / "qdb";
+    {
+        db base(path);
+        ASSERT_TRUE(make_table(base, "t", "a i32"));
+    }
+    bool gone = true;
+    for (u64 n = 1, rows = 1; gone && !HasFailure(); n += 1 + n / 16, ++rows) {
+        SCOPED_TRACE("no memory from request " + std::to_string(n));
+        kill_at(~u64{0}, [&] { insert(*(new db(path))->tab_of("t"), std::to_string(n)); });
+        printed_by([&] {
+            const no_memory_at request(n);
+            try {
+                const db base(path);
+            } catch (const std::bad_alloc&) {
+            }
+            gone = request.was_reached();
+        });
+        const db base(path);
+        EXPECT_EQ(base.tab_of("t")->rows(), rows);
+    }
+}
+
 }  // namespace
 }  // namespace vor::db::disk
