@@ -147,8 +147,8 @@ void remove_aside(const xstring& prefix) {
     remove_all(prefix, suffixes, aside);
 }
 
-void remove_new(const xstring& prefix) {
-    remove_all(prefix, built_suffixes, fresh);
+bool remove_new(const xstring& prefix) {
+    return remove_all(prefix, built_suffixes, fresh);
 }
 
 bool install_new(const xstring& prefix) {

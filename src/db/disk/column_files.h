@@ -52,7 +52,7 @@ bool exist(const xstring& prefix);
 bool hold_rows(const xstring& prefix);
 xstring fault_of(const xstring& prefix);  // the first that can't be opened, and why
 
-void remove_new(const xstring& prefix);
+bool remove_new(const xstring& prefix);  // false: one of them is still there
 // Puts the .new files in place of closed ones, the old ones' undo logs going first.
 bool install_new(const xstring& prefix);
 

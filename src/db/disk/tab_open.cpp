@@ -49,12 +49,15 @@ struct columns_of_dir final : catalogue::owner {
     const xstring& dir;
 };
 
-void remove_leftovers(const xstring& dir) {
+// False: new files may still be there.
+bool remove_leftovers(const xstring& dir) {
     leftovers left;
-    find_leftovers(dir, left);
-    for (const xstring& name : left.with_new) column_files::remove_new(path_of(dir, name));
+    bool done = find_leftovers(dir, left);
+    for (const xstring& name : left.with_new)
+        done = column_files::remove_new(path_of(dir, name)) && done;
     for (const xstring& name : left.with_aside) column_files::remove_aside(path_of(dir, name));
     util::remove_temporaries(dir);
+    return done;
 }
 
 }  // namespace
@@ -118,7 +121,13 @@ void tab::close() {
 }
 
 void tab::open_columns() {
-    remove_leftovers(dir);
+    // The repair of a later change would put them in place along with its own.
+    if (!remove_leftovers(dir)) {
+        complete = false;
+        fault = dir + ": what a change has left there can't be removed";
+        can_be_used();
+        return;
+    }
     for (const catalogue::slot& slot : meta->used()) {
         const column_def def = unpack(slot.details);
         if (def.type.index() == no_column_type || columns.find(slot.name)) continue;

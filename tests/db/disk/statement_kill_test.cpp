@@ -8,6 +8,7 @@
 #include <map>
 #include <vector>
 
+#include "db/disk/column_files.h"
 #include "db/disk/commit_unit.h"
 #include "db/disk/large_change.h"
 #include "db/disk/tables.h"
@@ -420,6 +421,36 @@ TEST(repair_kill, one_failed_call) {
             EXPECT_TRUE(is_repaired || !is_usable);
             const db base(path);
             EXPECT_EQ(show(*base.tab_of("t")), "1:2,2");
+        }
+    }
+}
+
+// A process was killed while it built new files. They are gone before the table is used: the repair
+// of another change would put them in place as well.
+TEST(repair_kill, abandoned_files) {
+    const temp_dir dir;
+    const fs::path folder = dir.path + "/qdb/t";
+    {
+        db base(dir / "qdb");
+        ASSERT_TRUE(insert(*make_table(base, "t", "a i32"), "1"));
+    }
+    for (const call kind : {call::open, call::remove}) {
+        bool failed = true;
+        for (u64 n = 1; failed && !HasFailure(); ++n) {
+            SCOPED_TRACE("call " + std::to_string(n) + " of kind " + std::to_string(int(kind)));
+            for (const char* file : {"a.dt", "a.us", "a.ix", "a.iu"})
+                fs::copy_file(folder / file, folder / (std::string(file) + ".new"),
+                              fs::copy_options::overwrite_existing);
+            bool is_usable = false;
+            printed_by([&] {
+                const call_fails_at one(kind, n);
+                const db base(dir / "qdb");
+                is_usable = base.is_open() && base.tab_of("t")->is_open();
+                failed = one.was_reached();
+            });
+            leftovers left;
+            EXPECT_TRUE(find_leftovers(folder.c_str(), left));
+            EXPECT_TRUE(left.with_new.size == 0 || !is_usable);
         }
     }
 }
