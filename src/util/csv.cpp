@@ -27,7 +27,7 @@ bool has_quote(const vector<xstring_view>& cells) {
 }  // namespace
 
 csv_rows::csv_rows(const xstring& path, const xstring& separator, u64 block)
-    : separator(separator), block(std::max<u64>(block, 1)), file(open_to_read(path)) {}
+    : path(path), separator(separator), block(std::max<u64>(block, 1)), file(open_to_read(path)) {}
 
 csv_rows::csv_rows(const csv_text& source, const xstring& separator)
     : separator(separator), text(source.text.data ? source.text : "") {
@@ -125,7 +125,10 @@ bool csv_rows::fill() {
     do {
         came = read(file, &buffer[end], block);
     } while (came < 0 && errno == EINTR);
-    if (came < 0) failed = true;
+    if (came < 0) {
+        failed = true;
+        if (file >= 0) report_errno(path);
+    }
     if (came <= 0) return false;
     end += came;
     return true;

@@ -48,7 +48,7 @@ public:
     bool is_open() const { return file >= 0 || text.data; }
 
     // The cells of the next record. Those of a file last until the next call, those of a text point
-    // there.
+    // there. When the file can't be read any further, a line says why.
     got next(adt::vector<adt::string::xstring_view>& cells);
 
     // Begins anew with the first record.
@@ -70,6 +70,7 @@ private:
     void split(const adt::string::xstring_view& record,
                adt::vector<adt::string::xstring_view>& cells);
 
+    const adt::string::xstring path;
     const adt::string::xstring separator;
     const adt::string::xstring_view text;  // null: read from the file
     const u64 block = 0;
