@@ -217,6 +217,8 @@ bool catalogue::repair(owner& files) {
     const xstring backup = path_of(dir, backup_file);
     u8 record[record_length] = {};
     if (log.read(0, record, sizeof record) < 0) return false;
+    // What a failed disarm() has written may stand there still.
+    if (is_half_way()) std::memset(record, int(armed), record_slot);
     const bool counts = record[0] && record[0] == record[1] && record[1] == record[2];
     if (counts) {
         armed = op(record[0]);

@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <fstream>
 #include <map>
+#include <utility>
 #include <vector>
 
 #include "db/disk/column_files.h"
@@ -421,6 +422,31 @@ TEST(repair_kill, one_failed_call) {
             EXPECT_TRUE(is_repaired || !is_usable);
             const db base(path);
             EXPECT_EQ(show(*base.tab_of("t")), "1:2,2");
+        }
+    }
+}
+
+// What was to end a change couldn't be synced, nor taken back: the change is undone all the same.
+TEST(repair_kill, two_failed_calls) {
+    bool syncs = true;
+    for (u64 n = 1; std::exchange(syncs, false) && !HasFailure(); ++n) {
+        bool writes = true;
+        for (u64 m = 1; writes && !HasFailure(); ++m) {
+            SCOPED_TRACE("sync " + std::to_string(n) + ", write " + std::to_string(m));
+            const temp_dir dir;
+            bool done = false;
+            {
+                db base(dir / "qdb");
+                printed_by([&] {
+                    const call_fails_at sync(call::sync, n), write(call::write, m);
+                    done = make_table(base, "t", "a i32");
+                    syncs |= sync.was_reached();
+                    writes = write.was_reached();
+                });
+                base.go_on();  // as the next statement would
+            }
+            const db base(dir / "qdb");
+            EXPECT_EQ(state(base), done ? "t (a i32 Yes ) \n" : "");
         }
     }
 }
