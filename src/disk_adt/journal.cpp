@@ -1,5 +1,6 @@
 #include "disk_adt/journal.h"
 
+#include <errno.h>
 #include <string.h>
 
 #include <algorithm>
@@ -307,9 +308,11 @@ bool journal::redo_section(reader& section, adt::vector<target>& files) {
     if (name_len && number == files.size + 1 && !section.damaged) {
         target t;
         t.path = xstring(path.data, dir_len) + adt::string::xstring_view(name, name_len);
-        if (file_exists(t.path)) {
+        // A dropped table's files are gone. One that only can't be reached must get its statements.
+        if (t.file.open(t.path, rec_file::mode::existing)) {
             if (!undo_log::recover(t.path, rec_len)) return false;
-            if (!t.file.open(t.path, rec_file::mode::existing)) return report_errno(t.path);
+        } else if (errno != ENOENT) {
+            return report_errno(t.path);
         }
         files.push_back(std::move(t));
     }

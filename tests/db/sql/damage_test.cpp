@@ -154,6 +154,27 @@ TEST(damage, of_a_column_refuses_the_table_and_no_other) {
     EXPECT_EQ(e.run("create table t (k i32())"), "ok");
 }
 
+// A killed process left statements to a table whose folder the next one can't enter.
+TEST(damage, of_a_folder_loses_no_finished_statement) {
+    engine e;
+    ASSERT_EQ(e.run("create table t (k i32(true))"), "ok");
+    ASSERT_EQ(e.run("insert into t (k) values (1)"), "ok");
+    std::filesystem::copy("qdb", "killed", std::filesystem::copy_options::recursive);
+    e.close();
+    std::filesystem::remove_all("qdb");
+    std::filesystem::rename("killed", "qdb");
+    std::filesystem::rename("qdb/t", "t");
+    std::filesystem::create_directory_symlink("t", "qdb/t");  // leads to itself, even for root
+    EXPECT_EQ(opening(e),
+              "qdb/t/k.dt: Too many levels of symbolic links.\n"
+              "the database 'qdb' is not open: its last statements can't be repeated.\n");
+    e.close();
+    std::filesystem::remove("qdb/t");
+    std::filesystem::rename("t", "qdb/t");
+    EXPECT_EQ(opening(e), "");
+    EXPECT_EQ(e.run("select * from t"), "k: 1");
+}
+
 // A load was killed while its files took their places, and one of them can't.
 TEST(damage, of_a_half_loaded_table_loses_nothing) {
     engine e;
