@@ -101,6 +101,7 @@ xstring hint(const xstring_view& text, const char* at, const xstring_view& found
     if (before != text.data && before[-1] == ';' && !expects("\""))
         return "only one statement at a time";
     if (at != text.data && at[-1] == '\'') return "texts stand in double quotes";
+    if (at != text.data && at[-1] == '\\') return "a backslash is \\\\";
     if (at != text.data + text.length && *at == '\r')
         return "lines must end with a line feed alone, without a carriage return";
     // Both were read as a column's name.
