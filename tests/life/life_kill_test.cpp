@@ -195,11 +195,7 @@ void life::live(bool really) {
         at = notes().found[read++];
         return true;
     };
-    const auto open = [&] {
-        testing::internal::CaptureStdout();  // notices of what is repaired
-        e.open();
-        testing::internal::GetCapturedStdout();
-    };
+    const auto open = [&] { printed_by([&] { e.open(); }); };  // notices of what is repaired
     u64 at;
     if (really) open();
     if (!found(at, [&] { return find_state(states); })) return;  // the repair was interrupted
