@@ -80,6 +80,14 @@ constexpr struct {
     {",", "by", "a group computes one column"},
 };
 
+// Whether a word or sign stands there, whatever follows it: = in ="x" and =-1, but not in =<.
+bool begins(const xstring_view& found, const xstring_view& word) {
+    if (!algorithm::str::starts_with(found, word)) return false;
+    if (found.length == word.length) return true;
+    const char next = found.data[word.length];
+    return !is_word(next) && !std::strchr("<>=", next);
+}
+
 // The word that ends at a place.
 xstring_view word_before(const xstring_view& text, const char* end) {
     const char* at = end;
@@ -93,9 +101,9 @@ xstring hint(const xstring_view& text, const char* at, const xstring_view& found
         return std::find(expected.begin(), expected.end(), word) != expected.end();
     };
     for (const auto& habit : habits)
-        if (found == habit.found && expects(habit.expected)) return xstring(habit.hint);
+        if (begins(found, habit.found) && expects(habit.expected)) return xstring(habit.hint);
     if (found == "--") return "comments begin with # or //";
-    if (found == ">" && at != text.data && at[-1] == '<') return "unequal is !=";
+    if (begins(found, ">") && at != text.data && at[-1] == '<') return "unequal is !=";
     const char* before = at;
     while (before != text.data && before[-1] == ' ') --before;
     if (before != text.data && before[-1] == ';' && !expects("\""))
