@@ -109,6 +109,8 @@ void row_file::write_literals(const dataset::row& line) {
 
 void row_file::write_cells(const dataset::row& line) {
     const u64 start = buffer.length;
+    // No number, date or hexadecimal digit is one of these: such a cell needs no look.
+    const bool is_usual = find_first(",;|\t", argument) >= 0;
     text_room room;
     for (u64 i = 0; i < line.values.size; ++i) {
         const val& v = line.values[i];
@@ -116,13 +118,16 @@ void row_file::write_cells(const dataset::row& line) {
         const u64 from = buffer.length;
         const bool last = i + 1 == line.values.size;
         const bool is_text = v.info().is_string();
-        if (is_text && format == row_format::csvs)
+        const bool is_hex = is_text && format == row_format::csvs;
+        if (is_hex)
             buffer.append(hex_from_raw(text.data, static_cast<u32>(text.length), ""));
         else
             buffer.append(text);
         if (!last) buffer.append(argument);
-        bool& cut = is_text && format == row_format::csv ? cut_texts : cut_cells;
-        cut = cut || is_cut(from, last);
+        if (is_text && !is_hex)
+            cut_texts = cut_texts || is_cut(from, last);
+        else if (!is_usual)
+            cut_cells = cut_cells || is_cut(from, last);
     }
     if (buffer.length == start) buffer.append(argument);  // a blank line is no row
     between = "\n";
