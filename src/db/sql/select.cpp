@@ -184,8 +184,9 @@ private:
 };
 
 bool one_select::eval(dataset& out) {
+    const u64 said = util::lines_said();
     const bool is_known = table && !has_condition() && (eval_distinct(out) || eval_totals(out));
-    if (!is_known && !eval_rows(out)) return false;
+    if (!is_known && (said != util::lines_said() || !eval_rows(out))) return false;
     for (const node& part : children(select_one)) {
         if (part.type != r_dataset_post || std::exchange(is_filtered, false)) continue;
         if (!eval_dataset_post(database, part, select_one, out)) return false;
@@ -209,11 +210,10 @@ bool one_select::eval_distinct(dataset& out) {
 }
 
 // What the whole table's totals are enough for: select max(a) + 1, count(b). False for anything
-// else.
+// else, after a message for what all rows can't change.
 bool one_select::eval_totals(dataset& out) const {
     if (table->rows() == 0) return false;
     const row_source unread{.table = table, .unread = true, .scope = outer};
-    const util::muted quiet;  // what can't be computed is told when it is tried with all rows
     disk::name_list names;
     adt::vector<col> totals;
     for (const node& part : children(exprs)) {

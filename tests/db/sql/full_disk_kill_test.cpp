@@ -120,6 +120,17 @@ TEST(broken_disk, a_file_that_is_half_changed_is_the_reason) {
     EXPECT_EQ(e.run("rows_of t") + e.faults(), "rows: 300");
 }
 
+TEST(broken_disk, the_file_that_cant_be_read_is_named) {
+    engine e;
+    for (const char* s : {"create table t (a i32())", "insert into t (a) select seq(300) as a"})
+        ASSERT_EQ(e.run(s), "ok");
+    for (const char* s : {"select max(a) from t", "select max(a) + 1 as b from t"}) {
+        e.reopen();
+        const call_fails_at one(call::read, 1);
+        EXPECT_EQ(e.run(s), "refused \"qdb/t/a.ix: Input/output error.\" \"qdb/t/a.ix: damaged.\"");
+    }
+}
+
 // Somebody may have limited how long files get.
 TEST(full_disk, a_file_at_its_limit_is_a_failed_write) {
     kill_at(~u64{0}, [] {
