@@ -131,8 +131,8 @@ private:
     u64 sent = begin;                   // on the way to the device
     std::atomic<bool> crowded = false;  // there was no room for a unit or for what it changes
     u64 key = 0;
-    u32 named = 0;       // files that got a number since the journal began anew
-    bool stuck = false;  // holds changes of a store that closed without writing them
+    u32 named = 0;                    // files that got a number since the journal began anew
+    std::atomic<bool> stuck = false;  // holds changes of a store that closed without writing them
     std::atomic<bool> distrusted = false;
     std::atomic<bool> has_broken = false;  // a store that can't be used
     adt::vector<node_store*> stores;
