@@ -137,7 +137,7 @@ void node_store::drop() {
 }
 
 void node_store::report_damage() {
-    ++rec_store::damage_met;
+    ++damage_watch::count;
     if (!is_damaged) printf("%s: damaged.\n", data_path().data);
     is_damaged = true;
     fail();

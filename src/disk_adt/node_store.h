@@ -136,10 +136,6 @@ public:
     void report_damage();
     bool is_known_damaged() const { return is_damaged; }
 
-    // How often this thread has met damage in any store, or a block that it could not read. Whoever
-    // reads compares it before and after: what lies behind is missing from the answer.
-    static u64 damage_met() { return rec_store::damage_met; }
-
     // Takes back everything since the outermost begin_op and ends it. Does nothing outside one.
     void drop();
 

@@ -69,8 +69,6 @@ u64 position_in(const u8* undo_entry) {
 
 }  // namespace
 
-thread_local u64 rec_store::damage_met = 0;
-
 const u8 rec_store::outside[max_rec_len] = {
     0xff, 0xff, 0xff, 0xff, 0xff, 0xff, 0xff, 0xff,  // parent
     0xff, 0xff, 0xff, 0xff, 0xff, 0xff, 0xff, 0xff,  // left
@@ -155,7 +153,7 @@ void rec_store::extend(u64 count) {
 
 bool rec_store::load(u64 b) {
     if (!is_open() || broken) {
-        damage_met += broken;
+        damage_watch::count += broken;
         fail();
         return false;
     }
@@ -163,7 +161,7 @@ bool rec_store::load(u64 b) {
     u8* frame = frame_pool::take();
     const i64 got = file.read(head_len + b * block_len, frame, block_len);
     if (got < 0) {
-        ++damage_met;
+        ++damage_watch::count;
         report_errno(name);
         frame_pool::give(frame);
         fail();

@@ -30,6 +30,15 @@ namespace vor::disk_adt {
 
 class journal;
 
+// Whether this thread has met damage since: something in any store that can't be as it was written,
+// or can't be read. What lies behind it is missing from the answers.
+struct damage_watch {
+    static inline thread_local constinit u64 count = 0;  // of all that was met
+    u64 before = count;
+
+    bool met() const { return count != before; }
+};
+
 class rec_store {
 public:
     static constexpr u64 head_len = 8;
@@ -86,10 +95,6 @@ public:
     void set_head(u64 word) { now.head = word; }
 
     bool has_failed() const { return failed || broken; }
-
-    // How often this thread met something in any store that can't be as it was written. A block
-    // that can't be read is one: what it holds was taken for outside.
-    static thread_local u64 damage_met;
 
     bool has_changes() const {
         return now.head != then.head || now.end != then.end || old.size() || has_spilled();

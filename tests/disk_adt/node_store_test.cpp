@@ -190,9 +190,9 @@ TEST_F(node_store_test, a_block_that_cannot_be_read_counts_as_damage) {
     insert('a');
     ASSERT_TRUE(store->close() && store->reopen());
     make_unreadable(dir / "a.ix");
-    const u64 before = node_store::damage_met();
+    const damage_watch damage;
     (void)store->view(0);
-    EXPECT_GT(node_store::damage_met(), before);
+    EXPECT_TRUE(damage.met());
 }
 
 // Each of them takes some frames for its part of the journal.

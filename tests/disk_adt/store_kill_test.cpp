@@ -252,9 +252,9 @@ TEST(store_kill, what_cannot_be_taken_back_waits_for_the_next_opening) {
         change(*db.rows, 7);
         make_unreadable(dir / "t/a.dt.undo.log");
         db.rows->drop();
-        const u64 damage = node_store::damage_met();
+        const damage_watch damage;
         (void)db.now();
-        EXPECT_NE(node_store::damage_met(), damage);
+        EXPECT_TRUE(damage.met());
         EXPECT_FALSE(step(db, 1));
     }
     EXPECT_TRUE(database(dir).now() == before);

@@ -27,8 +27,8 @@ public:
     // a direct-mapped index.
     bool write() {
         if (change.values && !old.by_value().tree()) return false;
-        const u64 damage_before = disk_adt::node_store::damage_met();
-        return write_rows() && write_index() && disk_adt::node_store::damage_met() == damage_before;
+        const disk_adt::damage_watch damage;
+        return write_rows() && write_index() && !damage.met();
     }
 
 private:

@@ -25,7 +25,7 @@ struct commit_unit::work {
 
     db& database;
     work* around;  // the unit that this thread has open on another database
-    u64 damage_before = disk_adt::node_store::damage_met();
+    disk_adt::damage_watch damage = {};
     u64 rows = 0;
     adt::vector<member> members = {};
     adt::vector<disk_adt::node_store*> stores = {};
@@ -65,7 +65,7 @@ struct commit_unit::work {
     }
 
     bool commit() {
-        if (disk_adt::node_store::damage_met() != damage_before) {
+        if (damage.met()) {
             drop();
             return false;
         }
@@ -131,7 +131,7 @@ bool commit_unit::settle(const db& database) {
 }
 
 void commit_unit::overlook_damage(const db& database) {
-    if (work* open = find(database)) open->damage_before = disk_adt::node_store::damage_met();
+    if (work* open = find(database)) open->damage = {};
 }
 
 }  // namespace vor::db::disk

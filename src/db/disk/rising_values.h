@@ -89,7 +89,7 @@ bool rising_values<T>::learn_order(u64 last_id) {
     const u64 now = rows.store().version();
     if (!now || now == learnt_from) return false;  // what may be taken back isn't learnt
     learnt_from = now;
-    const u64 damage_before = disk_adt::node_store::damage_met();
+    const disk_adt::damage_watch damage;
     const auto id = [](const u8* row) { return disk_adt::get_field<u64>(row, 0); };
     entry greatest, e;
     using order = disk_adt::tree_cursor::order;
@@ -121,7 +121,7 @@ bool rising_values<T>::learn_order(u64 last_id) {
         disk_adt::get_entry(at.entry(), e);
         all = ascends();
     }
-    if (disk_adt::node_store::damage_met() != damage_before) {
+    if (damage.met()) {
         forget_from(1);
         return false;
     }

@@ -23,7 +23,7 @@ bool slot_file::open(const adt::string::xstring& path) {
 
 bool slot_file::read(u64 first, value_slot* to, u64 count) const {
     const i64 got = first < slots ? file.read(first * slot_len, to, count * slot_len) : 0;
-    disk_adt::rec_store::damage_met += got < 0;
+    disk_adt::damage_watch::count += got < 0;
     std::fill(to + (got < 0 ? 0 : static_cast<u64>(got) / slot_len), to + count, value_slot());
     return got >= 0;
 }

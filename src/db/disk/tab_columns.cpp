@@ -47,11 +47,11 @@ bool tab::settle() const {
 // i08 column takes 256 rows. Types that no number converts to keep the default, so they take one
 // row.
 bool tab::fill(column_builder& built, val_info type, bool repeat) const {
-    const u64 damage_before = disk_adt::node_store::damage_met();
+    const disk_adt::damage_watch damage;
     id_list ids;
     if (rows()) all_id(ids);
     // The reference column may be damaged.
-    if (ids.size != rows() || disk_adt::node_store::damage_met() != damage_before) return false;
+    if (ids.size != rows() || damage.met()) return false;
     for (u64 i = 0; i < ids.size; ++i) {
         const val counted = repeat ? val() : val::val_x2val(val(i), type);
         const val& cell = counted.is_null() ? default_of(type.index()) : counted;

@@ -53,7 +53,7 @@ bool tab::write_script(row_file& file, const xstring& table_name) const {
 
 bool tab::save_rows(row_file& file) const {
     bool room = true;
-    const u64 damage_before = disk_adt::node_store::damage_met();
+    const disk_adt::damage_watch damage;
     u64 written = 0;
     id_list ids;
     while (room && find_range_id(op_type::range, val(written + 1), val(written + chunk), ids)) {
@@ -64,7 +64,7 @@ bool tab::save_rows(row_file& file) const {
         written += ids.size;
         ids.size = 0;
     }
-    if (room && (written != rows() || disk_adt::node_store::damage_met() != damage_before))
+    if (room && (written != rows() || damage.met()))
         return util::refuse("the table %.*s can't be read whole.\n", tab_name);
     return file.close();
 }

@@ -129,12 +129,11 @@ private:
 
     // Not under the names that a load may be building the column's new files under.
     bool make_anew() const {
-        const u64 damage_before = disk_adt::node_store::damage_met();
+        const disk_adt::damage_watch damage;
         const adt::string::xstring beside = path();
         idx_builder<T> content(beside, opt);
         const auto add = [&](const entry& e) { return content.add(e); };
-        return each_row(add) && disk_adt::node_store::damage_met() == damage_before &&
-               content.build() && take(beside);
+        return each_row(add) && !damage.met() && content.build() && take(beside);
     }
 
     // What was built for a column of that path.

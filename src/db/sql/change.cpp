@@ -181,10 +181,9 @@ bool delete_rows(sql& engine, const node& statement, u64& found) {
 // Finding nothing to delete is a failure, but not within atom_exec.
 bool eval_delete(sql& engine, const node& statement, dataset&) {
     u64 found;
-    const u64 damage_before = disk_adt::node_store::damage_met();
+    const disk_adt::damage_watch damage;
     if (!delete_rows(engine, statement, found)) return false;
-    const bool is_sure = disk_adt::node_store::damage_met() == damage_before;
-    return found || (is_sure && util::refuse("no row to delete.\n"));
+    return found || (!damage.met() && util::refuse("no row to delete.\n"));
 }
 
 // ---- several as one

@@ -393,7 +393,7 @@ bool eval_partners(disk::db& database, const node& select_one, const node& key,
 bool eval_select(disk::db& database, const node& select, dataset& out, const row_scope* outer) {
     std::unique_ptr<tab> made;
     join_partners partners(database, select, outer);
-    const u64 damage = disk_adt::node_store::damage_met();
+    const disk_adt::damage_watch damage;
     for (const node& part : children(select)) {
         bool done = true;
         switch (part.type) {
@@ -411,7 +411,7 @@ bool eval_select(disk::db& database, const node& select, dataset& out, const row
                 done = eval_dataset_post(database, part, select, out);
                 break;
             case r_export:
-                done = damage == disk_adt::node_store::damage_met() && eval_export(part, out);
+                done = !damage.met() && eval_export(part, out);
                 break;
         }
         if (!done) return false;

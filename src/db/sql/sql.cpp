@@ -82,11 +82,12 @@ bool sql::execute(const node& tree, dataset& out) {
         if (needs == access::none) return evaluate(*this, statement, out);
         if (database.is_interrupted()) tidy_up(database);
         const auto start = std::chrono::steady_clock::now();
-        const u64 said = util::lines_said(), damage = disk_adt::node_store::damage_met();
+        const u64 said = util::lines_said();
+        const disk_adt::damage_watch damage;
         const bool done = guarded([&] { return run(statement, needs, out); });
         if (!done && said == util::lines_said()) {
             // The file was named when it was met for the first time.
-            if (damage != disk_adt::node_store::damage_met())
+            if (damage.met())
                 util::refuse("a damaged file keeps rows from being found.\n");
             else
                 (void)database.journal().is_usable();

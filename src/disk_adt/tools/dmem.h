@@ -49,9 +49,9 @@ public:
             return true;
         }
         if (!holds(pos, n)) return false;
-        const u64 damage = node_store::damage_met();
+        const damage_watch damage;
         const u8* const record = store.view(start_of(pos));
-        const bool is_read = damage == node_store::damage_met();
+        const bool is_read = !damage.met();
         if (is_read) std::memcpy(to, record + pos % sizeof(T), n);
         store.ease();
         return is_read;

@@ -61,12 +61,12 @@ bool avl_t<E, sized>::import_from_disk(const adt::string::xstring& path) {
 // Writes an entry file, in the tree's order. False: not all of it could be read or written.
 template <class E, bool sized>
 bool avl_t<E, sized>::dump(std::FILE* to) const {
-    const u64 damage_before = node_store::damage_met();
+    const damage_watch damage;
     tree_cursor at(*this);
     for (at.seek_first(); at.entry(); at.next()) {
         if (std::fwrite(at.entry(), sizeof(E), 1, to) != 1) return false;
     }
-    return node_store::damage_met() == damage_before;
+    return !damage.met();
 }
 
 // The rows with the ranks from to to, both included and counted from 0, as far as there are any.
