@@ -163,7 +163,7 @@ void db::close() {
 // False: what couldn't be written out stays in the journal for the next opening.
 bool db::close_tables() {
     if (!meta) return true;
-    if (commit_unit::settle(*this)) flush_journal();
+    if (commit_unit::settle(*this)) (void)log->flush();
     tables.clear();
     meta.reset();
     return log->close();
@@ -274,7 +274,7 @@ bool db::insert_tab(std::unique_ptr<tab> table, u64 slot) {
 
 bool db::drop_tab(const xstring& name) {
     tab* table = tab_of(name);
-    if (!table || !commit_unit::settle(*this) || !flush_journal()) return false;
+    if (!table || !commit_unit::settle(*this) || !log->flush()) return false;
     const auto remove = [&] {
         if (table->registered) mark_unfinished(path_of(dir, name), true);
         table->registered = false;
@@ -295,7 +295,7 @@ void db::sync_later() {
 }
 
 bool db::sync() {
-    if (!commit_unit::settle(*this) || !flush_journal()) return false;
+    if (!commit_unit::settle(*this) || !log->flush()) return false;
     log->lasts = true;
     adt::vector<xstring> all;
     all.push_back(dir);
@@ -411,18 +411,6 @@ bool db::take_tables(db& other) {
         return false;
     }
     return true;
-}
-
-bool db::wants_flush() const {
-    return log->wants_flush();
-}
-
-bool db::must_flush() const {
-    return log->must_flush();
-}
-
-bool db::flush_journal() {
-    return log->flush();
 }
 
 }  // namespace vor::db::disk

@@ -115,11 +115,8 @@ public:
     bool is_interrupted() const { return interrupted; }
     void go_on();
 
-    // The journal keeps what finished statements changed. When it has grown enough, somebody must
-    // call flush_journal while no statement changes anything.
-    bool wants_flush() const;
-    bool must_flush() const;  // it can't wait for a better moment
-    bool flush_journal();
+    // What finished statements changed. When it wants a flush, somebody must call that while no
+    // statement changes anything.
     disk_adt::journal& journal();
 
 private:

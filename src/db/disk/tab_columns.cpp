@@ -40,7 +40,7 @@ std::unique_ptr<column_builder> builder_at(const xstring& path, val_info type, c
 }  // namespace
 
 bool tab::settle() const {
-    return commit_unit::settle(owner) && owner.flush_journal();
+    return commit_unit::settle(owner) && owner.journal().flush();
 }
 
 // The rows of the table get the default value, in a unique column 0, 1, 2, ..., cut to the type: an

@@ -36,19 +36,20 @@ constexpr u64 many_nodes = 10000;
 // The journal is written out while no statement runs. When one does, this can wait, but not for
 // ever: then one thread waits for those that change something.
 void tidy_up(disk::db& database) {
-    if (!database.wants_flush() && !database.is_interrupted()) return;
+    disk_adt::journal& journal = database.journal();
+    if (!journal.wants_flush() && !database.is_interrupted()) return;
     static std::mutex waiting;
     std::unique_lock only_one(waiting, std::defer_lock);
     const std::unique_lock nobody_else(database.lock, std::try_to_lock);
     std::shared_lock using_database(database.lock, std::defer_lock);
     std::unique_lock nobody_changes(database.changing, std::defer_lock);
     if (!nobody_else) {
-        if (!database.must_flush() || !only_one.try_lock()) return;
+        if (!journal.must_flush() || !only_one.try_lock()) return;
         using_database.lock();
         nobody_changes.lock();
     }
     if (nobody_else) database.go_on();
-    if (database.wants_flush() && commit_unit::settle(database)) database.flush_journal();
+    if (journal.wants_flush() && commit_unit::settle(database)) (void)journal.flush();
 }
 
 }  // namespace

@@ -13,6 +13,7 @@
 #include "db/disk/commit_unit.h"
 #include "db/disk/large_change.h"
 #include "db/disk/tables.h"
+#include "disk_adt/journal.h"
 #include "kill_at.h"
 #include "printed.h"
 #include "temp_dir.h"
@@ -214,7 +215,7 @@ void statement_kill::kill_everywhere() {
         db& base = *new db(path);  // never closed: what is finished must last all the same
         run(base);
         ++finished_steps();
-        EXPECT_TRUE(util::write_cache_count || base.flush_journal());
+        EXPECT_TRUE(util::write_cache_count || base.journal().flush());
     };
     const auto check = [&](u64 n) {
         SCOPED_TRACE("killed at change " + std::to_string(n));

@@ -8,6 +8,7 @@
 
 #include "db/disk/tables.h"
 #include "disk_adt/frame_pool.h"
+#include "disk_adt/journal.h"
 #include "temp_dir.h"
 
 namespace vor::db::disk {
@@ -335,7 +336,7 @@ TEST_F(table_test, short_reads_give_memory_back) {
         cells.push_back(val(i));
     }
     ASSERT_EQ(table->insert_rows(to, cells), 1000);
-    ASSERT_TRUE(base->flush_journal());
+    ASSERT_TRUE(base->journal().flush());
 
     disk_adt::frame_pool::set_limit(10);
     for (u64 id = 1; id <= 1000; id += 50) {

@@ -2,6 +2,7 @@
 // one, no older than the journal's last sync.
 
 #include "disk_adt/frame_pool.h"
+#include "disk_adt/journal.h"
 #include "engine.h"
 #include "power_cut.h"
 #include "util/settings.h"
@@ -55,7 +56,7 @@ const sequence sequences[] = {
 void run(engine& e, const lines& statements) {
     for (const std::string& s : statements) {
         if (s == "flush")
-            EXPECT_TRUE(e.database->flush_journal());
+            EXPECT_TRUE(e.database->journal().flush());
         else
             EXPECT_EQ(e.run(s).find("refused"), std::string::npos) << s;
         ++finished_steps();

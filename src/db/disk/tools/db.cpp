@@ -9,6 +9,7 @@
 #include "db/disk/commit_unit.h"
 #include "db/disk/db.h"
 #include "db/disk/tab.h"
+#include "disk_adt/journal.h"
 #include "util/refuse.h"
 
 namespace vor::db::disk {
@@ -29,7 +30,7 @@ bool db::rename_tab(xstring from, const xstring& to) {
     const tab* table = tab_of(from);
     if (!table || !table->registered || !usable_table_name(to)) return false;
     claim taken(*this, to);
-    if (!taken || !commit_unit::settle(*this) || !flush_journal() || !is_free(to)) return false;
+    if (!taken || !commit_unit::settle(*this) || !log->flush() || !is_free(to)) return false;
 
     const bool was_open = table->is_open();
     std::unique_ptr<tab> renamed;
