@@ -93,4 +93,16 @@ private:
     pending stack[max_height];
 };
 
+// Hands all entries to take(entry) -> bool, in order, until it answers false.
+template <class E>
+bool each_entry(const tree_core& tree, auto take) {
+    tree_cursor at(tree);
+    E entry;
+    for (at.seek_first(); at.entry(); at.next()) {
+        get_entry(at.entry(), entry);
+        if (!take(entry)) return false;
+    }
+    return true;
+}
+
 }  // namespace vor::disk_adt

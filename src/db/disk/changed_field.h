@@ -34,17 +34,9 @@ public:
 private:
     using entry = mem::idx_rsv<T>;
 
-    // Calls take(entry) for each of a tree's entries until it answers false.
-    template <class taker>
-    static bool each(const disk_adt::tree_core& tree, taker take) {
+    static bool each(const disk_adt::tree_core& tree, auto take) {
         const disk_adt::whole_walk once(tree.store());
-        disk_adt::tree_cursor at(tree);
-        entry e;
-        for (at.seek_first(); at.entry(); at.next()) {
-            disk_adt::get_entry(at.entry(), e);
-            if (!take(e)) return false;
-        }
-        return true;
+        return disk_adt::each_entry<entry>(tree, take);
     }
 
     bool write_rows() {

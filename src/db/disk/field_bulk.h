@@ -155,12 +155,10 @@ bool field<T>::repair() {
     return try_build([&] {
         field_builder<T> content(column_path(), *this);
         if (no_index) {
-            disk_adt::tree_cursor at(rows);
-            for (at.seek_rank(0); at.entry(); at.next()) {
-                entry row;
-                disk_adt::get_entry(at.entry(), row);
+            disk_adt::each_entry<entry>(rows, [&](const entry& row) {
                 content.add(row);
-            }
+                return true;
+            });
         } else {
             adt::vector<entry> all;
             idx->entries({}, idx->no_limit, false, all);

@@ -133,24 +133,14 @@ private:
         const adt::string::xstring beside = path();
         idx_builder<T> content(beside, opt);
         const auto add = [&](const entry& e) { return content.add(e); };
-        return each_row(add) && !damage.met() && content.build() && take(beside);
+        return disk_adt::each_entry<entry>(rows, add) && !damage.met() && content.build() &&
+               take(beside);
     }
 
     // What was built for a column of that path.
     bool take(const adt::string::xstring& built) const {
         current = std::rename((built + ".ih.new").data, path().data) == 0 && slots.open(path());
         return current;
-    }
-
-    template <class taker>
-    bool each_row(taker take) const {
-        entry e;
-        disk_adt::tree_cursor at(rows);
-        for (at.seek_first(); at.entry(); at.next()) {
-            disk_adt::get_entry(at.entry(), e);
-            if (!take(e)) return false;
-        }
-        return true;
     }
 
     // ---- Searching
@@ -191,7 +181,7 @@ private:
     }
 
     void search_rows(const bounds<T>& within, u64 limit, bool from_end, entries_t& found) const {
-        each_row([&](const entry& e) {
+        disk_adt::each_entry<entry>(rows, [&](const entry& e) {
             if (within.has(e.value)) found.push_back(e);
             return true;
         });
