@@ -4,6 +4,10 @@
 
 namespace vor::db::disk {
 
+#define VOR_ELSEWHERE(T, ...) extern template struct tab_column_ops<T>;
+VOR_COLUMN_TYPES(VOR_ELSEWHERE)
+#undef VOR_ELSEWHERE
+
 // table = what pick<T>() gives for each type.
 template <class picker>
 constexpr auto each_type(picker pick) {
