@@ -63,14 +63,6 @@ public:
     // For a column whose stores got other files.
     void reload();
 
-    // Replace the whole content, by the values of a file (value_file.h), which become the rows 1,
-    // 2, 3, ..., or by the entries of an open stream, {row_id, value} in any order. Without any the
-    // old content stays. False when a write failed, a unique column met a repeated value or the
-    // stream has a row id twice or one that no row can have; the column is as before then.
-    bool import_from(const adt::string::xstring& path);
-    bool import_from(std::FILE* stream);
-    bool export_to(std::FILE* stream) const;  // for programs of one's own: tools/field_export.h
-
     // ---- One row
 
     // A new row with the id last_id + 1.
@@ -132,7 +124,17 @@ public:
     }
     bool select_last_k(u64 k, id_list& out) const { return select_at(op_type::last_k, k, 0, out); }
 
-    // ---- Changes of what a selection picks, for programs of one's own: tools/field_changes.h
+    // ---- For programs of one's own: tools/field_files.h
+
+    // Replace the whole content, by the values of a file (tools/value_file.h), which become the
+    // rows 1, 2, 3, ..., or by the entries of an open stream, {row_id, value} in any order. Without
+    // any the old content stays. False when a write failed, a unique column met a repeated value or
+    // the stream has a row id twice or one that no row can have; the column is as before then.
+    bool import_from(const adt::string::xstring& path);
+    bool import_from(std::FILE* stream);
+    bool export_to(std::FILE* stream) const;
+
+    // ---- Changes of what a selection picks, for them as well: tools/field_changes.h
 
     template <class... operands>
     using change = bool(operands...);

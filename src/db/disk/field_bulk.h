@@ -1,9 +1,8 @@
-// Whole columns: column_builder for a type of values, and the imports and the repair of field.
+// Whole columns: column_builder for a type of values, and the repair of field.
 
 #pragma once
 
 #include <algorithm>
-#include <cstring>
 #include <mutex>
 
 #include "db/disk/changed_field.h"
@@ -106,32 +105,6 @@ private:
     bool sound = true;
     bool whole = false;  // the new files stand there and are ours
 };
-
-template <class T>
-bool field<T>::import_from(const adt::string::xstring& path) {
-    field_builder<T> content(column_path(), *this);
-    value_file<T> values(path);
-    for (entry row = {1, {}}; values.next(row.value); ++row.row_id) content.add(row);
-    return values.is_whole() && replace(content);
-}
-
-template <class T>
-bool field<T>::import_from(std::FILE* stream) {
-    adt::vector<entry> all;
-    for (entry row; std::fread(static_cast<void*>(&row), sizeof row, 1, stream) == 1;) {
-        all.push_back(row);
-    }
-    std::sort(all.begin(), all.end(), adt::key_less<entry>);
-
-    field_builder<T> content(column_path(), *this);
-    u64 last = 0;
-    for (const entry& row : all) {
-        if (row.row_id == last || row.row_id > greatest_row_id) return false;
-        last = row.row_id;
-        content.add(row);
-    }
-    return !std::ferror(stream) && replace(content);
-}
 
 template <class T>
 bool field<T>::replace(field_builder<T>& content) {

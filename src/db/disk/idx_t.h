@@ -7,31 +7,16 @@
 
 #include <memory>
 
-#include "db/disk/idx_builder.h"
 #include "db/disk/idx_reads.h"
-#include "db/disk/value_file.h"
 #include "disk_adt/avl_t.h"
+#include "disk_adt/bulk_build.h"
 
 namespace vor::db::disk {
-
-// Replaces the content of an open index by what fill(idx_builder) -> bool adds. Without any, or on
-// false, the old one stays.
-template <class T, class filler>
-bool refill_index(disk_adt::node_store& store, bool unique, filler fill) {
-    const adt::string::xstring& path = store.data_path();
-    return try_build([&] {
-        idx_builder<T> content({path.data, path.length - 3}, {.allow_repeat = !unique});
-        if (!fill(content)) return false;
-        if (content.count() == 0) return true;
-        return content.build() && disk_adt::sync_new(store) && disk_adt::swap_in(store);
-    });
-}
 
 template <class T, bool unique>
 class idx_t : public idx_reads<T> {
 public:
     using typename index<T>::entry;
-    using typename index<T>::entries_t;
 
     // Opens the files of a column, or creates them. Null after a message.
     static std::unique_ptr<idx_t> open(disk_adt::journal& log, const adt::string::xstring& column,
@@ -74,35 +59,9 @@ public:
         return op.commit() && taken;
     }
 
-    bool recreate(const entries_t& rows) override {
-        return refill([&](idx_builder<T>& content) {
-            for (const entry& e : rows) {
-                if (!content.add(e)) return false;
-            }
-            return true;
-        });
-    }
-
-    bool import_from(const adt::string::xstring& path) override {
-        return refill([&](idx_builder<T>& content) {
-            value_file<T> values(path);
-            for (entry e{1, {}}; values.next(e.value); ++e.row_id) {
-                if (!content.add(e)) return false;
-            }
-            return values.is_whole();
-        });
-    }
-
 private:
     using tree_t =
         disk_adt::avl_t<std::conditional_t<unique, mem::idx_sv<T>, mem::idx_rsv<T>>, false>;
-
-    template <class filler>
-    bool refill(filler fill) {
-        if (!refill_index<T>(entries.store(), unique, fill)) return false;
-        entries.reload();
-        return true;
-    }
 
     tree_t entries;
 };

@@ -71,12 +71,6 @@ public:
 
     virtual bool clear() = 0;
 
-    // Replace the whole content, by these rows or by the values of a file, whose rows are numbered
-    // from 1. False when it can't be written, a unique index met a repeated value or any index the
-    // same entry twice; the old content stays then.
-    virtual bool recreate(const entries_t& rows) = 0;
-    virtual bool import_from(const adt::string::xstring& path) = 0;
-
     // All entries, in order. Null when they lie in no tree.
     virtual const disk_adt::tree_core* tree() const { return nullptr; }
 
@@ -128,6 +122,14 @@ public:
     // The smallest or largest. out keeps what it had when the index is empty.
     bool select_min(entry& out) const { return select_one(disk::op_type::min, out); }
     bool select_max(entry& out) const { return select_one(disk::op_type::max, out); }
+
+    // ---- For programs of one's own: tools/field_files.h
+
+    // Replace the whole content, by these rows or by the values of a file, whose rows are numbered
+    // from 1. False when it can't be written, a unique index met a repeated value or any index the
+    // same entry twice; the old content stays then.
+    bool recreate(const entries_t& rows);
+    bool import_from(const adt::string::xstring& path);
 
 private:
     bool select_one(disk::op_type op, entry& out) const {

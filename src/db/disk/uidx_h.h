@@ -89,10 +89,6 @@ public:
     }
     bool clear() override { return refresh() && slots.clear(); }
 
-    // It holds what the rows do, and nothing else.
-    bool recreate(const entries_t&) override { return false; }
-    bool import_from(const adt::string::xstring&) override { return false; }
-
     disk_adt::node_store* store() override { return nullptr; }
     void begin_op() override { slots.begin(); }
     void rows_taken_back() override { current = current && slots.take_back(); }

@@ -10,6 +10,7 @@
 #include <random>
 
 #include "db/disk/column_fixture.h"
+#include "db/disk/tools/field_files.h"
 
 namespace {
 

@@ -12,7 +12,7 @@
 #include "db/disk/tab.h"
 #include "db/disk/tab_fd.h"
 #include "db/disk/tab_tables.h"
-#include "db/disk/value_file.h"
+#include "db/disk/tools/value_file.h"
 #include "db/row_file.h"
 #include "util/csv.h"
 #include "util/refuse.h"

@@ -4,7 +4,7 @@
 #include <memory>
 
 #include "db/disk/column_fixture.h"
-#include "db/disk/tools/field_export.h"
+#include "db/disk/tools/field_files.h"
 
 namespace vor::db::disk {
 namespace {
