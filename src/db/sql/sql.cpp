@@ -103,7 +103,8 @@ bool sql::execute(const node& tree, dataset& out) {
     });
 }
 
-// The unit of a statement that fails is dropped.
+// A large change that the evaluator has left runs with fewer locks. When it fails, as when somebody
+// has changed the table in between, the statement runs once more and makes its change at once.
 bool sql::run(const node& statement, access needs, dataset& out) {
     std::unique_ptr<disk::large_change> change;
     for (const bool may_wait : {true, false}) {
