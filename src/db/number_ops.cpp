@@ -1,7 +1,5 @@
 #include "db/number_ops.h"
 
-#include <cmath>
-
 namespace vor::db::disk {
 
 namespace {

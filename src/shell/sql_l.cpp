@@ -8,7 +8,6 @@
 #include <clocale>
 #include <cstdio>
 #include <cstdlib>
-#include <cstring>
 
 #include "algorithm/str.h"
 #include "db/disk/db.h"

@@ -6,8 +6,6 @@
 
 #pragma once
 
-#include <memory>
-
 #include "db/disk/row_change.h"
 #include "db/disk/tab.h"
 
