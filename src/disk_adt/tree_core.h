@@ -7,7 +7,6 @@
 #pragma once
 
 #include <memory>
-#include <utility>
 
 #include "disk_adt/node_layout.h"
 #include "disk_adt/node_store.h"

@@ -1,7 +1,5 @@
 #include "disk_adt/tree_cursor.h"
 
-#include "util/threshold.h"
-
 namespace vor::disk_adt {
 
 tree_cursor::tree_cursor(const tree_core& tree, order by)

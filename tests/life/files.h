@@ -3,8 +3,8 @@
 
 #pragma once
 
+#include <fstream>
 #include <set>
-#include <sstream>
 
 #include "disk_adt/node_layout.h"
 #include "model.h"

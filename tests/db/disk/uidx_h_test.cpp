@@ -1,6 +1,5 @@
 #include "db/disk/uidx_h.h"
 
-#include <algorithm>
 #include <fstream>
 #include <vector>
 
