@@ -83,8 +83,8 @@ static_assert(sizeof(date) == 4 && sizeof(time) == 7 && sizeof(date_time) == 11)
 // Read the texts that the types write. They answer where the value ends, or null when none begins
 // at s; what stands behind it is the caller's business.
 //
-// 0000-00-00 is the zero date, which new columns hold. Years beyond the calendar, which moved dates
-// could once reach, have five digits.
+// 0000-00-00 is the zero date, which new datetimes and empty cells of CSV files hold. Years beyond
+// the calendar have five digits.
 const char* read_date(const char* s, const char* end, date& out);
 // Hours go up to 255, which moved times can reach. Of a fraction, only zeros may follow the ninth
 // digit.

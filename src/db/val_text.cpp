@@ -98,8 +98,7 @@ u64 val::str_length(const val& v) {
 
 namespace {
 
-// Moving a date by more than its year can count once left days that no month has: the day that such
-// a one counts as.
+// Files may bring days that no month has: the day that such a one counts as.
 vor::date real_day(const vor::date& d) {
     const bool is_real =
         d == vor::date{0, 0, 0} || (d.day && d.day <= days_of_month(d.year, d.month));

@@ -110,8 +110,8 @@ u64 row_id_at(const tree_core& tree, i64 pos);
 i64 find_node(const tree_core& rows, u64 row_id);
 
 // Row r is appended as the r-th record, its home, and most rows stay there: so many homes are worth
-// a look before a search. One that holds the row's id holds the row. 0 in files from before freed
-// nodes were marked, where a home may hold what was deleted.
+// a look before a search. One that holds the row's id holds the row. 0 where freed nodes aren't
+// marked: there a home may hold what was deleted.
 u64 homes(const tree_core& rows);
 
 inline i64 home_of(const tree_core& rows, u64 row_id) {

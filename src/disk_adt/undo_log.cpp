@@ -85,7 +85,7 @@ bool undo_log::recover(const xstring& data_path, u64 payload_len) {
     const xstring log_path = data_path + ".undo.log", backup = log_path + ".bak";
     const bool interrupted = file_exists(backup);
     if (interrupted) {
-        const char* gap = payload_len == 8 ? " " : "  ";  // free-slot files always had one blank
+        const char* gap = payload_len == 8 ? " " : "  ";  // one blank for a free-slot file
         printf(
             "%s%sbackup file is exists, last undo operation is not succefull, will restore it to "
             "log.\n",

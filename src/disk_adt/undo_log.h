@@ -8,9 +8,9 @@
 // Nearly always the log is empty: changes reach the file after they are in the journal. Only an
 // operation that outgrows the memory writes earlier, its old bytes here first. Such entries stay
 // until the journal begins anew, also when their operation has ended: whoever repeats the journal
-// undoes them first. That is why no markers are written; a log of an earlier version may hold some,
-// and no sums. After a power cut, sums tell the entries that were on their way to the device: what
-// they cover had not been overwritten yet.
+// undoes them first. That is why no markers are written; a log that has some, or no sums, is read,
+// too. After a power cut, sums tell the entries that were on their way to the device: what they
+// cover had not been overwritten yet.
 
 #pragma once
 

@@ -13,7 +13,7 @@ namespace {
 
 util::threshold chunk{"rows written at once", 10'000, 3};
 
-// Queries could once store a column called __id, which nothing else accepts.
+// Files may bring a column called __id, which no statement accepts.
 xstring name_to_save(const tab& table, const xstring& column) {
     if (!(column == row_id_name)) return column;
     xstring free = column;

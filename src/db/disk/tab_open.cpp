@@ -96,7 +96,7 @@ tab::tab(db& database, const xstring& name, const xstring& known_fault)
 
 tab::~tab() {
     close();
-    // An old catalogue may hold a table named after one of the database's own files.
+    // A damaged catalogue may hold a table named after one of the database's own files.
     if (!registered && usable_table_name(tab_name) && !remove_tree(dir)) owner.interrupted = true;
 }
 

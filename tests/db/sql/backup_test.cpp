@@ -239,8 +239,8 @@ TEST(backup, of_long_names) {
     EXPECT_EQ(e.tables(), before);
 }
 
-// What queries and moved dates could once leave behind, and no statement makes any more.
-TEST(backup, of_an_old_database_can_be_restored) {
+// What files may bring and no statement makes.
+TEST(backup, of_odd_files_can_be_restored) {
     engine e;
     make_filled<vor::date>(e, "d", {{10000, 1, 1}, {28277, 1, 18}, {65535, 12, 31}});
     make_filled<date_time>(e, "m", {{{10000, 1, 1}, {23, 59, 59, 5}}});
