@@ -16,8 +16,9 @@ void open_standard_streams();
 u64 usable_memory();
 
 // Makes that the limit, before there are other threads: a statement that wants more fails, where
-// the kernel would end the process. An eighth of it is kept when it is given back: the next
-// statement needs as much again, and fresh pages from the kernel cost more than most statements.
+// the kernel would end the process. An eighth of it, half a gigabyte at most, is kept when it is
+// given back: the next statement needs as much again, and fresh pages from the kernel cost more
+// than most statements.
 void manage_memory(u32 workers = 0);
 
 // After a large statement: gives the system what lies free between memory that is in use.
