@@ -1,4 +1,4 @@
-# Sourced by run, test and .ci/run: installs what the project needs and builds it.
+# Sourced by run, test, .ci/run and bench/compare: installs what the project needs and builds it.
 
 [ -d build ] || echo "Installing what is missing and building: this takes some minutes, once." >&2
 

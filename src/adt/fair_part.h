@@ -5,7 +5,8 @@
 //
 //   const fair_part mine;      // while this thread works on one request
 //
-// Only containers and texts are counted, but what is left is what the process really has.
+// Only vectors, long texts in values and replies are counted, but what is left is what the process
+// really has.
 
 #pragma once
 

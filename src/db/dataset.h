@@ -4,7 +4,8 @@
 // col       one column of it {row ids, values}: every expression is evaluated as a whole column
 //
 // Sorting, grouping and distinct values use the one order of val (db/val.h): NULL first, NaN last,
-// each equal to itself. Rows with equal keys come out in the reverse of the order they had.
+// each equal to itself. Rows with equal keys come out in the reverse of the order they had, or in
+// the same one when they are sorted downwards.
 
 #pragma once
 
