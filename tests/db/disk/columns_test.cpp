@@ -294,6 +294,18 @@ TEST_F(columns_test, repairs_what_was_interrupted) {
     }
 }
 
+// A direct-mapped column had an index of its own kind, which was to give way to a tree.
+TEST_F(columns_test, a_column_that_comes_back_leaves_nothing_of_its_successor) {
+    const std::string table = dir.path + "/t/";
+    fs::create_directory(table);
+    for (const char* file : {"c.dt.will_delete", "c.ih.will_delete", "c.us.will_delete", "c.dt",
+                             "c.us", "c.ix", "c.iu"})
+        std::ofstream(table + file) << file;
+    EXPECT_TRUE(column_files::bring_back(dir / "t/c"));
+    EXPECT_EQ(files(table), (std::set<std::string>{"c.dt", "c.ih", "c.us"}));
+    EXPECT_EQ(read(table + "c.dt", 0, 100), "c.dt.will_delete");
+}
+
 TEST_F(columns_test, a_new_table_takes_the_place_of_no_other_folder) {
     ASSERT_TRUE(insert(*make_table(*base, "t", "a i32"), "1"));
     base.reset();
