@@ -40,6 +40,16 @@ TEST(direct_mapped_index, serves_all_statements) {
     EXPECT_EQ(e.run("select k, s from t where 10 < k <= 15"), "k|s: 11|a; 12|d; 15|c");
     EXPECT_EQ(e.faults(), "");
 
+    bool failed = true;
+    for (u64 n = 1; failed; ++n) {  // what can't be read isn't missing
+        const util::muted quiet;
+        dataset found;
+        const call_fails_at one(call::read, n);
+        const bool done = sql(*e.database).execute("select s from t where k == 12", found);
+        failed = one.was_reached();
+        EXPECT_EQ(done, !failed);
+    }
+
     const std::string rows = e.run("select * from t");
     EXPECT_EQ(e.run("backup path = \"b.gz\""), "ok");
     e.make_file("file a.csv: k,s⏎999,x⏎998,y⏎");
