@@ -109,5 +109,19 @@ TEST(large_change, leaves_a_table_alone_that_somebody_has_changed) {
     EXPECT_EQ(show(table), "1:1 2:2 3:3");
 }
 
+// A truncation empties whatever the table holds by then.
+TEST(large_change, truncates_a_table_that_somebody_has_changed) {
+    const temp_dir dir;
+    db base(dir / "qdb");
+    tab& table = *make_table(base, "t", "a i32!");
+    ASSERT_TRUE(insert(table, "1"));
+    large_change change(table);
+    ASSERT_TRUE(add_columns(table, "b i32") && insert(table, "2 2"));
+    EXPECT_TRUE(change.run());
+    EXPECT_TRUE(insert(table, "3 3"));
+    EXPECT_EQ(show(table), "1:3,3");
+    EXPECT_EQ(faults(table), "");
+}
+
 }  // namespace
 }  // namespace vor::db::disk
