@@ -13,11 +13,11 @@ using disk::val;
 
 namespace {
 
-// The k of "first k"; 0 for every other part of a select.
+// The k of "first k", "nth k" and "range i k"; 0 for every other part of a select.
 u64 first_of(const node& part) {
     const node* range = part.type == r_dataset_post ? part.first()->first() : nullptr;
-    const bool is_first = range && range->type == r_line_range_expr && *range->start == 'f';
-    return is_first ? places_of(*range, ~u64{0}).to : 0;
+    const bool has_end = range && range->type == r_line_range_expr && *range->start != 'l';
+    return has_end ? places_of(*range, ~u64{0}).to : 0;
 }
 
 }  // namespace

@@ -10,8 +10,8 @@
 
 namespace vor::db::sql {
 
-// How many rows the "first 10" leaves that stands right behind a part of a select; 0 when something
-// else does.
+// With how many rows from the first on the "first 10", "nth 10" or "range 5 10" has enough that
+// stands right behind a part of a select; 0 when something else does.
 u64 first_behind(const node& select, const node& part);
 
 class top_rows {

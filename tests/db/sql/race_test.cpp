@@ -88,7 +88,7 @@ private:
         out = "select " + out + " from t " + (below(6) ? where : "");
         if (all && below(4))
             out += " order by " + any().name + word({"", "", ", k"}) + word({" asc", " desc"});
-        return below(3) ? out + " first " + number(12) : out;
+        return below(3) ? out + word({" first ", " first ", " range 3 "}) + number(12) : out;
     }
 
     std::string chain(int depth) {
