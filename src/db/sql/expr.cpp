@@ -312,6 +312,15 @@ val eval_literal(const node& constant) {
     return value;
 }
 
+// A reg_match has as many rows as its texts, whatever its patterns have.
+bool has_one_pattern(const node& reg_match) {
+    const node* pattern = nullptr;
+    if (const node* list = child(reg_match, r_arg_lst))
+        for (const node& part : children(*list))
+            if (part.type == r_expr) pattern = only(part, r_constant);
+    return pattern;
+}
+
 bool eval_primary(const node& primary, const row_source& rows, col& out) {
     for (const node& part : children(primary)) {
         switch (part.type) {
@@ -359,10 +368,26 @@ const node* column_in(const node& part, const row_source& rows) {
 }
 
 bool calls_function(const node& part, const char* name) {
-    if (part.type == r_fn_name) return !name || part.text() == name;
+    if (part.type == r_fn_name) return part.text() == name;
     for (const node& inner : children(part))
         if (calls_function(inner, name)) return true;
     return false;
+}
+
+bool suits_each(const node& part) {
+    constexpr xstring_view alone[] = {
+        "contain", "starts", "ends", "find_first", "find_last", "length", "substr",
+        "lcase",   "ucase",  "trim", "year_of",    "month_of",  "day_of", "weekday",
+    };
+    if (part.type == r_fn_expr) {
+        const xstring_view name = part.first()->text();
+        const bool is_known =
+            std::find(std::begin(alone), std::end(alone), name) != std::end(alone);
+        if (!is_known && !(name == "reg_match" && has_one_pattern(part))) return false;
+    }
+    for (const node& inner : children(part))
+        if (!suits_each(inner)) return false;
+    return true;
 }
 
 xstring name_of_expr(const node& expr) {

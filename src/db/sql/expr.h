@@ -40,7 +40,7 @@ struct row_source {
 
     const row_scope* scope = nullptr;
     // Every row of the set is to get what it would get as the only one. Where that can't be told,
-    // the expression fails. Not for functions.
+    // the expression fails. Only for what suits_each says.
     bool each = false;
 
     u64 rows() const { return set ? to - from : ids ? ids->size : 0; }
@@ -50,8 +50,10 @@ struct row_source {
 // stands for nothing, or operands that don't go together; a line says so.
 bool eval_expr(const node& expr, const row_source& rows, dataset::col& out);
 
-// Any function, or the one of that name.
-bool calls_function(const node& part, const char* name = nullptr);
+bool calls_function(const node& part, const char* name);
+
+// Whether it calls no functions but such as give each row what they would give it alone.
+bool suits_each(const node& part);
 
 // The name of a column of these rows, when an expression or a list of them is nothing but that;
 // else null.

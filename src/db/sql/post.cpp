@@ -149,7 +149,7 @@ bool eval_quietly(const node& condition, const row_source& rows, col& out) {
 // row.
 bool eval_inner(const node& condition, dataset& set) {
     constexpr u64 block_rows = 1024;
-    const bool in_blocks = !calls_function(condition);
+    const bool in_blocks = suits_each(condition);
     kept_rows kept(set);
     for (u64 row = 0; row < set.rows();) {
         const u64 from = row, to = std::min(from + block_rows, set.rows());

@@ -18,10 +18,38 @@ known of_type(disk::val_info type) {
 
 known of(const node& part, const disk::tab& table);
 
+// Functions that take any texts.
+constexpr struct {
+    xstring_view name;
+    u64 texts;
+    known result;
+} of_texts[] = {
+    {"contain", 2, known::verdict},   {"starts", 2, known::verdict},
+    {"ends", 2, known::verdict},      {"length", 1, known::number},
+    {"find_first", 2, known::number}, {"find_last", 2, known::number},
+    {"lcase", 1, known::text},        {"ucase", 1, known::text},
+    {"trim", 1, known::text},         {"reg_match", 2, known::number},
+};
+
+known of_call(const node& call, const disk::tab& table) {
+    u64 texts = 0;
+    if (const node* arguments = child(call, r_arg_lst)) {
+        for (const node& part : children(*arguments)) {
+            if (part.type != r_expr) continue;
+            if (of(part, table) != known::text) return known::nothing;
+            ++texts;
+        }
+    }
+    for (const auto& fn : of_texts)
+        if (call.first()->text() == fn.name && texts == fn.texts) return fn.result;
+    return known::nothing;
+}
+
 known of_primary(const node& primary, const disk::tab& table) {
     const node& part = primary.single() ? *primary.first() : *child(primary, r_expr);
     if (part.type == r_constant) return of_type(eval_constant(part).info());
     if (part.type == r_expr) return of(part, table);
+    if (part.type == r_fn_expr) return of_call(part, table);
     disk::val_info type;
     return part.type == r_field && table.vi_of(fot_name(part), type) ? of_type(type)
                                                                      : known::nothing;

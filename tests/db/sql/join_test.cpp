@@ -59,7 +59,10 @@ private:
     }
 
     std::string shown() { return word({"*", "*", "g, f, c, b, a", "k, a / b as b, c, [f], g"}); }
-    std::string first() { return below(3) ? " first " + std::to_string(1 + below(6)) : ""; }
+    std::string first() {
+        return below(3) ? word({" first ", " first ", " range 2 "}) + std::to_string(1 + below(6))
+                        : "";
+    }
 
     std::string where() {
         if (below(2)) return "";
@@ -94,7 +97,9 @@ private:
     }
     std::string comparison() {
         return word({"a * 2 > b", "k % a == 1", "c / b < d", "e == f", "f > e", "g == f", "f != 5",
-                     "a + 1", "!(b > 1)", "h > g", "abs(b) > 1", "i == g"});
+                     "a + 1", "!(b > 1)", "h > g", "abs(b) > 1", "i == g", "contain(f, e)",
+                     "reg_match(i, \"2.*\")", "reg_match(\"1\", f)", "length(f) + a > 5",
+                     "ends(g, e)", "a == sum(a)"});
     }
 
     std::string word(std::initializer_list<std::string> words) {
