@@ -194,11 +194,10 @@ bool eval_row_fn(const xstring_view& name, const row_source& rows, col& out) {
 
 // Whether it is the same for every row.
 bool is_constant(const node& part, const row_source& rows) {
-    if (part.type == r_field) return find_in(rows.scope, fot_name(part)) != nullptr;
-    if (part.type == r_fn_name && (part.text() == "id" || part.text() == "row_id")) return false;
-    for (const node& inner : children(part))
-        if (!is_constant(inner, rows)) return false;
-    return true;
+    return !any_within(part, [&](const node& n) {
+        if (n.type == r_field) return !find_in(rows.scope, fot_name(n));
+        return n.type == r_fn_name && (n.text() == "id" || n.text() == "row_id");
+    });
 }
 
 // Functions whose result can stand for the values it was made of: f(a, b, c) is f(f(a, b), c).
@@ -312,15 +311,6 @@ val eval_literal(const node& constant) {
     return value;
 }
 
-// A reg_match has as many rows as its texts, whatever its patterns have.
-bool has_one_pattern(const node& reg_match) {
-    const node* pattern = nullptr;
-    if (const node* list = child(reg_match, r_arg_lst))
-        for (const node& part : children(*list))
-            if (part.type == r_expr) pattern = only(part, r_constant);
-    return pattern;
-}
-
 bool eval_primary(const node& primary, const row_source& rows, col& out) {
     for (const node& part : children(primary)) {
         switch (part.type) {
@@ -368,26 +358,7 @@ const node* column_in(const node& part, const row_source& rows) {
 }
 
 bool calls_function(const node& part, const char* name) {
-    if (part.type == r_fn_name) return part.text() == name;
-    for (const node& inner : children(part))
-        if (calls_function(inner, name)) return true;
-    return false;
-}
-
-bool suits_each(const node& part) {
-    constexpr xstring_view alone[] = {
-        "contain", "starts", "ends", "find_first", "find_last", "length", "substr",
-        "lcase",   "ucase",  "trim", "year_of",    "month_of",  "day_of", "weekday",
-    };
-    if (part.type == r_fn_expr) {
-        const xstring_view name = part.first()->text();
-        const bool is_known =
-            std::find(std::begin(alone), std::end(alone), name) != std::end(alone);
-        if (!is_known && !(name == "reg_match" && has_one_pattern(part))) return false;
-    }
-    for (const node& inner : children(part))
-        if (!suits_each(inner)) return false;
-    return true;
+    return any_within(part, [&](const node& n) { return n.type == r_fn_name && n.text() == name; });
 }
 
 xstring name_of_expr(const node& expr) {

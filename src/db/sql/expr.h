@@ -40,7 +40,7 @@ struct row_source {
 
     const row_scope* scope = nullptr;
     // Every row of the set is to get what it would get as the only one. Where that can't be told,
-    // the expression fails. Only for what suits_each says.
+    // the expression fails. Only for what suits_each says (sure_expr.h).
     bool each = false;
 
     u64 rows() const { return set ? to - from : ids ? ids->size : 0; }
@@ -51,9 +51,6 @@ struct row_source {
 bool eval_expr(const node& expr, const row_source& rows, dataset::col& out);
 
 bool calls_function(const node& part, const char* name);
-
-// Whether it calls no functions but such as give each row what they would give it alone.
-bool suits_each(const node& part);
 
 // The name of a column of these rows, when an expression or a list of them is nothing but that;
 // else null.

@@ -82,7 +82,7 @@ std::unique_ptr<row_test> filter_test(disk::db& database, const node& select_one
     if (child(*kind, r_exists_expr)) return test;
     const node* inner = child(*kind, r_line_inner_expr);
     if (!inner || !all_known || !suits_each(*inner)) return nullptr;
-    test->some_fail = !never_fails(*child(*inner, r_expr), table);
+    test->some_fail = !never_fails(*child(*inner, r_expr), types_in(table));
     return test;
 }
 

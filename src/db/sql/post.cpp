@@ -8,6 +8,7 @@
 #include "db/sql/evaluators.h"
 #include "db/sql/expr.h"
 #include "db/sql/literals.h"
+#include "db/sql/sure_expr.h"
 #include "db/sql/top_rows.h"
 #include "util/refuse.h"
 

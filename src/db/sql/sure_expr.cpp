@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "db/disk/tab.h"
+#include "db/fn_list.h"
 #include "db/sql/literals.h"
 
 namespace vor::db::sql {
@@ -16,50 +18,72 @@ known of_type(disk::val_info type) {
     return type.is_numeric() ? known::number : type.is_string() ? known::text : known::nothing;
 }
 
-known of(const node& part, const disk::tab& table);
+known of(const node& part, const type_finder& types);
 
-// Functions that take any texts.
-constexpr struct {
+// Functions that give each row what they would give it alone, and what they take for sure: so many
+// arguments of a kind.
+struct function {
     xstring_view name;
-    u64 texts;
-    known result;
-} of_texts[] = {
-    {"contain", 2, known::verdict},   {"starts", 2, known::verdict},
-    {"ends", 2, known::verdict},      {"length", 1, known::number},
-    {"find_first", 2, known::number}, {"find_last", 2, known::number},
-    {"lcase", 1, known::text},        {"ucase", 1, known::text},
-    {"trim", 1, known::text},         {"reg_match", 2, known::number},
+    known argument = known::nothing;
+    u64 count = 0;
+    known result = known::nothing;
 };
+#define VOR_MATH(name) function{#name, known::number, 1, known::number},
+constexpr function functions[] = {
+    VOR_MATH_FN_LIST(VOR_MATH) VOR_MATH(abs)  // of <cmath>
+    {"contain", known::text, 2, known::verdict},
+    {"starts", known::text, 2, known::verdict},
+    {"ends", known::text, 2, known::verdict},
+    {"length", known::text, 1, known::number},
+    {"find_first", known::text, 2, known::number},
+    {"find_last", known::text, 2, known::number},
+    {"lcase", known::text, 1, known::text},
+    {"ucase", known::text, 1, known::text},
+    {"trim", known::text, 1, known::text},
+    {"reg_match", known::text, 2, known::number},
+    {"substr"},
+    {"year_of"},
+    {"month_of"},
+    {"day_of"},
+    {"weekday"},
+};
+#undef VOR_MATH
 
-known of_call(const node& call, const disk::tab& table) {
-    u64 texts = 0;
-    if (const node* arguments = child(call, r_arg_lst)) {
-        for (const node& part : children(*arguments)) {
-            if (part.type != r_expr) continue;
-            if (of(part, table) != known::text) return known::nothing;
-            ++texts;
-        }
-    }
-    for (const auto& fn : of_texts)
-        if (call.first()->text() == fn.name && texts == fn.texts) return fn.result;
-    return known::nothing;
+const function* function_of(const node& call) {
+    const xstring_view name = call.first()->text();
+    const function* at = std::begin(functions);
+    while (at != std::end(functions) && !(at->name == name)) ++at;
+    return at == std::end(functions) ? nullptr : at;
 }
 
-known of_primary(const node& primary, const disk::tab& table) {
+known of_call(const node& call, const type_finder& types) {
+    const function* fn = function_of(call);
+    const node* arguments = child(call, r_arg_lst);
+    if (!fn || !arguments) return known::nothing;
+    u64 count = 0;
+    for (const node& part : children(*arguments)) {
+        if (part.type != r_expr) continue;
+        const known argument = of(part, types);
+        if (argument == known::nothing || std::min(argument, known::number) != fn->argument)
+            return known::nothing;
+        ++count;
+    }
+    return count == fn->count ? fn->result : known::nothing;
+}
+
+known of_primary(const node& primary, const type_finder& types) {
     const node& part = primary.single() ? *primary.first() : *child(primary, r_expr);
     if (part.type == r_constant) return of_type(eval_constant(part).info());
-    if (part.type == r_expr) return of(part, table);
-    if (part.type == r_fn_expr) return of_call(part, table);
-    disk::val_info type;
-    return part.type == r_field && table.vi_of(fot_name(part), type) ? of_type(type)
-                                                                     : known::nothing;
+    if (part.type == r_expr) return of(part, types);
+    if (part.type == r_fn_expr) return of_call(part, types);
+    return part.type == r_field ? of_type(types(fot_name(part))) : known::nothing;
 }
 
-known of_operators(const node& level, const disk::tab& table) {
+known of_operators(const node& level, const type_finder& types) {
     known least = known::verdict, most = known::nothing;
     for (const node& part : children(level)) {
         if (part.type == r_igs || part.type == r_literal) continue;
-        const known operand = of(part, table);
+        const known operand = of(part, types);
         least = std::min(least, operand);
         most = std::max(most, operand);
     }
@@ -79,16 +103,40 @@ known of_operators(const node& level, const disk::tab& table) {
     }
 }
 
-known of(const node& part, const disk::tab& table) {
+known of(const node& part, const type_finder& types) {
     const node* at = &part;
     while (at->type != r_pri_expr && at->single()) at = at->first();
-    return at->type == r_pri_expr ? of_primary(*at, table) : of_operators(*at, table);
+    return at->type == r_pri_expr ? of_primary(*at, types) : of_operators(*at, types);
+}
+
+// A reg_match has as many rows as its texts, whatever its patterns have.
+bool has_one_pattern(const node& reg_match) {
+    const node* pattern = nullptr;
+    if (const node* list = child(reg_match, r_arg_lst))
+        for (const node& part : children(*list))
+            if (part.type == r_expr) pattern = only(part, r_constant);
+    return pattern;
 }
 
 }  // namespace
 
-bool never_fails(const node& expr, const disk::tab& table) {
-    return of(*expr.first(), table) != known::nothing;
+bool suits_each(const node& part) {
+    return !any_within(part, [](const node& n) {
+        return n.type == r_fn_expr &&
+               !(function_of(n) && (n.first()->text() != "reg_match" || has_one_pattern(n)));
+    });
+}
+
+bool never_fails(const node& expr, const type_finder& type_of) {
+    return of(*expr.first(), type_of) != known::nothing;
+}
+
+type_finder types_in(const disk::tab& table) {
+    return [&table](const xstring& name) {
+        disk::val_info type;
+        table.vi_of(name, type);
+        return type;
+    };
 }
 
 }  // namespace vor::db::sql

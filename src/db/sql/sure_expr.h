@@ -1,14 +1,29 @@
-// Whether an expression can be refused at some row. A statement that needs only the first rows may
-// stop there when it can't.
+// What is known of an expression before it is evaluated: whether each row has a value of its own,
+// whatever the others hold, and whether one can be refused. A statement that needs only the first
+// rows may stop there when none can.
 
 #pragma once
 
-#include "db/disk/tab.h"
+#include <functional>
+
+#include "adt/xstring.h"
 #include "db/sql/tree.h"
+#include "db/types.h"
+
+namespace vor::db::disk {
+class tab;
+}
 
 namespace vor::db::sql {
 
-// Whatever the columns of the table hold, the expression has a value for each row or is NULL.
-bool never_fails(const node& expr, const disk::tab& table);
+// Whether it calls no functions but such as give each row what they would give it alone.
+bool suits_each(const node& part);
+
+// The type of the column that a name means; not valid where that isn't known.
+using type_finder = std::function<disk::val_info(const adt::string::xstring& name)>;
+type_finder types_in(const disk::tab& table);
+
+// Whatever these columns hold, the expression has a value for each row or is NULL.
+bool never_fails(const node& expr, const type_finder& type_of);
 
 }  // namespace vor::db::sql

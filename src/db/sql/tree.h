@@ -25,6 +25,15 @@ inline const node* only(const node& part, rule type) {
     return at->type == type ? at : nullptr;
 }
 
+// Whether a part or one within it is such a node.
+template <class Test>
+bool any_within(const node& part, const Test& is_such) {
+    if (is_such(part)) return true;
+    for (const node& inner : children(part))
+        if (any_within(inner, is_such)) return true;
+    return false;
+}
+
 // The group of a whole tree: the statement, and perhaps a ";" behind it.
 inline const node& group_of(const node& tree) {
     return *tree.first()->next();
