@@ -25,6 +25,8 @@ namespace vor::db::disk {
 using adt::string::xstring;
 using adt::string::xstring_view;
 
+class partner_search;
+
 // Operators on whole columns. Table and messages: db/col_ops.cpp.
 enum class col_op : u8 {
     // one operand: ! ~ -
@@ -196,6 +198,7 @@ struct dataset {
     // Extends each row by the first row of other whose key is equal, and drops it without one.
     // False, without a change, when a text key beside dates or times can't be read as one.
     bool join_h(u64 key, u64 other_key, const dataset& other);
+    bool join_h(u64 key, const partner_search& among, const dataset& other);
 
     // --- new values for one column (db/col_ops.cpp) ---
     // column op= operand, row by row; col_op::agn takes over the operand's type. False as in

@@ -89,8 +89,12 @@ bool dataset::join_v(dataset other) {
 }
 
 bool dataset::join_h(u64 key, u64 other_key, const dataset& other) {
+    return join_h(key, partner_search(other, other_key, kind(key)), other);
+}
+
+bool dataset::join_h(u64 key, const partner_search& among, const dataset& other) {
     adt::vector<u64> partners;
-    if (!partner_search(other, other_key, kind(key)).find(*this, key, partners)) return false;
+    if (!among.find(*this, key, partners)) return false;
 
     dataset joined;
     joined.resize(rows() - std::count(partners.begin(), partners.end(), npos),

@@ -22,13 +22,13 @@ class partner_search {
 public:
     // For keys of one kind. The set stays as it is as long as this lives.
     partner_search(const dataset& set, u64 column, val_info kind);
+    const val_info kind;
 
     // The partner's place for each row of the other set; npos without one. False when a text can't
     // be read.
     bool find(const dataset& other, u64 column, adt::vector<u64>& out) const;
 
 private:
-    const val_info kind;
     const join_keys keys;
     key_table places;
 };

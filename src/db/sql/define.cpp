@@ -93,6 +93,11 @@ tab* table_of(const disk::db& database, const node& statement) {
     return table;
 }
 
+const tab* table_in(const disk::db& database, const node& select_one) {
+    const node* from = child(select_one, r_table_name);
+    return from ? database.tab_of(fot_name(*from)) : nullptr;
+}
+
 std::unique_ptr<tab> new_table(disk::db& database, const xstring& name) {
     const u64 said = util::lines_said();
     std::unique_ptr<tab> made = database.make_tab(name);

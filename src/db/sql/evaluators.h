@@ -15,26 +15,19 @@ using disk::id_list;
 using disk::tab;
 
 struct row_scope;
+struct row_source;
 class condition;
-class wanted_keys;
 
 // ---- select.cpp
 bool eval_select(sql& engine, const node& select, dataset& out);
 
-// outer: the row that the enclosing statement looks at, or null.
+// select: or one without a join or union. outer: the row that the enclosing statement looks at, or
+// null.
 bool eval_select(disk::db& database, const node& select, dataset& out, const row_scope* outer);
 // Whether it finds a row: often without looking for the others.
 bool finds_rows(disk::db& database, const node& select, const row_scope* outer, bool& any);
-// One without a join or union.
-bool eval_select_one(disk::db& database, const node& select_one, dataset& out,
-                     const row_scope* outer);
-// The same, for a join that needs no more than the first row with each of these keys. key: what the
-// column is called that has them. complete: whether out has the other rows, too.
-bool eval_partners(disk::db& database, const node& select_one, const node& key,
-                   const wanted_keys& wanted, dataset& out, bool& complete, const row_scope* outer);
-
-// ---- post.cpp: what follows a select changes its result set in place.
-bool eval_dataset_post(disk::db& database, const node& post, const node& select, dataset& set);
+// The result for the rows of a table that were found; or without a table.
+bool select_exprs(const node& exprs, const row_source& rows, dataset& out);
 
 // What a statement shows of the rows that it finds.
 struct first_wanted {
@@ -42,10 +35,12 @@ struct first_wanted {
     xstring by = {};          // a column whose values they are ordered by; none: as they are found
     bool descending = false;  // the last ones
     bool is_only_key = true;  // rows with equal values stand as they do without the order
+    mutable bool got_all = false;  // the answer: no row is missing for sure
 };
 
 // ---- where.cpp: the ids of the rows that fulfil a condition; of all rows without one. With first,
-// rows that can't be among those may be missing. also: one more condition for the rows of a clause.
+// those may be missing that come behind so many in its order, from some place on. also: one more
+// condition for the rows of a clause.
 bool select_where(disk::db& database, const tab* table, const node* where, id_list& out,
                   const row_scope* outer, const first_wanted* first = nullptr,
                   condition* also = nullptr);
@@ -75,6 +70,8 @@ std::unique_ptr<tab> new_table(disk::db& database, const xstring& name);
 
 // The table that a statement is about. Null, with a line printed, when there is none.
 tab* table_of(const disk::db& database, const node& statement);
+// The same in silence, for a select, which may name none.
+const tab* table_in(const disk::db& database, const node& select_one);
 
 // ---- files.cpp, restore.cpp. backup, load, exec and restore are called without any lock and
 // without a commit unit.

@@ -1,94 +1,94 @@
 #include "db/sql/join_partners.h"
 
-#include <algorithm>
-
+#include "db/sql/condition.h"
 #include "db/sql/evaluators.h"
-#include "db/sql/literals.h"
-#include "db/sql/top_rows.h"
-#include "db/sql/wanted_keys.h"
 #include "util/refuse.h"
+#include "util/threshold.h"
 
 namespace vor::db::sql {
 
+using disk::val_info;
+
 namespace {
 
-const node& key_of(const node& clause) {
-    return *child(clause, r_field_name);
-}
+util::threshold rows_for_a_search{"rows read in the time of a search", 32, 0};
 
-const node& their_key(const node& clause) {
-    return next(key_of(clause), r_field_name);
-}
-
-const node& select_of(const node& clause) {
-    return *child(clause, r_select_one);
-}
-
-bool unreadable_key() {
-    return util::refuse("a text that is no date or time.\n");
+// For a key that the type can't hold, as 2.5 among integers, these are rows with another one: they
+// are no partners.
+adt::vector<val> values_for(const dataset& rows, u64 key, val_info type) {
+    adt::vector<val> values;
+    for (const dataset::row& row : rows.lines) {
+        val value = val::val_x2val(row.values[key], type);
+        if (!value.is_null()) values.push_back(std::move(value));
+    }
+    sort_values(values);
+    return values;
 }
 
 }  // namespace
 
-join_partners::join_partners(disk::db& database, const node& select, const row_scope* outer)
-    : database(database), outer(outer) {
-    const node& select_one = *select.first();
-    if (child(select_one, r_dataset_post) || child(select_one, r_into_expr)) return;
-    const node* behind = select_one.next();
-    while (behind != select.next() && behind->type == r_igs) behind = behind->next();
-    if (behind == select.next() || behind->type != r_expand_h) return;
-    count = first_behind(select, *behind);
-    if (count && !is_random(*behind)) first = behind;
+join_partners::join_partners(disk::db& database, const node& clause, const row_scope* outer)
+    : database(database),
+      outer(outer),
+      select(*child(clause, r_select_one)),
+      mine(*child(clause, r_field_name)),
+      theirs(next(mine, r_field_name)) {}
+
+// The column whose index finds partners sooner than a look at all rows; without a table: none.
+// Texts beside dates or times are read as such, and one that can't be fails the join: only all rows
+// tell.
+result_columns::column join_partners::index_for(const val_info& key) const {
+    const tab* table = table_in(database, select);
+    result_columns shown;
+    if (!table || sought * rows_for_a_search > table->rows() || child(select, r_dataset_post) ||
+        !shown.read(*child(select, r_exprs), *table, outer))
+        return {};
+    const u64 at = shown.index_of(theirs);
+    if (at == dataset::npos) return {};
+    const val_info type = shown.columns[at].type();
+    const bool suits =
+        key.is_string() ? !type.is_temporal() : !(key.is_temporal() && type.is_string());
+    return suits ? shown.columns[at] : result_columns::column();
 }
 
-row_test* join_partners::test(const tab& table, const disk::name_list& shown) {
-    columns.push_back(fot_name(key_of(*first)));
-    const bool is_shown = std::find(shown.begin(), shown.end(), columns[0]) != shown.end();
-    return is_shown && table.vi_of(columns[0], mine) ? this : nullptr;
-}
+// At least the first partner of each of these rows.
+bool join_partners::find(const dataset& rows) {
+    const u64 key = column_of(rows, mine);
+    sought += rows.rows();
+    among.reset();
+    partners.clear();
+    result_columns::column by;
+    if (key != dataset::npos) by = index_for(rows.kind(key));
+    are_all = !by.table;
+    if (are_all) return eval_select(database, select, partners, outer);
 
-bool join_partners::pass(dataset& keys) {
-    dataset some;
-    if (!all) {
-        bool complete;
-        const wanted_keys wanted(keys, 0, sought);
-        sought += keys.rows();
-        if (!eval_partners(database, select_of(*first), their_key(*first), wanted, some, complete,
-                           outer))
-            return false;
-        if (complete) all.emplace(std::move(some));
+    adt::vector<val> values = values_for(rows, key, by.type());
+    id_list ids, one;
+    const node* where = child(select, r_where);
+    if (where && child(*where, r_where_cond)) {
+        value_list having(*by.table, by.stored, std::move(values), false);
+        if (!select_where(database, by.table, where, ids, outer, nullptr, &having)) return false;
+        sought += ids.size;  // all that have a key are read, not only the first
+    } else {
+        for (const val& v : values) {
+            one.resize(0);
+            by.table->find_few(by.stored, {&v, &v}, {.most = 1}, one);
+            if (one.size) ids.push_back(one[0]);
+        }
     }
-    const dataset& partners = all ? *all : some;
-    u64 column;
-    if (!find_column(partners, their_key(*first), column)) return false;
-    theirs = partners.kind(column);
-    std::optional<disk::partner_search> among_some;
-    auto& search = all ? among_all : among_some;
-    if (!search) search.emplace(partners, column, mine);
-    adt::vector<u64> found;
-    if (!search->find(keys, 0, found)) return unreadable_key();
-    u64 kept = 0;
-    for (u64 i = 0; i < found.size; ++i)
-        if (found[i] != dataset::npos) keys.row_at(kept++) = keys.row_at(i);
-    keys.first_k(kept);
-    return true;
+    return select_exprs(*child(select, r_exprs), {.table = by.table, .ids = &ids, .scope = outer},
+                        partners);
 }
 
-bool join_partners::join(const node& clause, dataset& out) {
-    dataset some;
-    const bool is_read = &clause == first && all;
-    const dataset& partners = is_read ? *all : some;
-    const u64 key = column_of(out, key_of(clause));
-    bool complete;
-    if (!is_read &&
-        !(key == dataset::npos ? eval_select_one(database, select_of(clause), some, outer)
-                               : eval_partners(database, select_of(clause), their_key(clause),
-                                               wanted_keys(out, key), some, complete, outer)))
-        return false;
-    u64 mine_at, theirs_at;
-    return find_column(out, key_of(clause), mine_at) &&
-           find_column(partners, their_key(clause), theirs_at) &&
-           (out.join_h(mine_at, theirs_at, partners) || unreadable_key());
+bool join_partners::join(dataset& out) {
+    if (!are_all && !find(out)) return false;
+    u64 key, their_key;
+    if (!find_column(out, mine, key) || !find_column(partners, theirs, their_key)) return false;
+    // Rows without a key, or no rows, have no kind and find nothing anyway.
+    const val_info kind = out.kind(key);
+    if (!among || (kind.is_valid() && !(among->kind == kind)))
+        among.emplace(partners, their_key, kind);
+    return out.join_h(key, *among, partners) || util::refuse("a text that is no date or time.\n");
 }
 
 }  // namespace vor::db::sql

@@ -2,44 +2,38 @@
 // has its key.
 //
 // Where few rows look for partners, the index of uid finds them; else the other select runs as it
-// stands. When a join stands right behind the first part of a select and has a "first 10" behind
-// it, partners are sought early: they tell which rows will be shown.
+// stands, once for all rows that will come.
 
 #pragma once
 
 #include <optional>
 
 #include "db/partner_search.h"
-#include "db/sql/expr.h"
-#include "db/sql/first_passing.h"
+#include "db/sql/result_columns.h"
 
 namespace vor::db::sql {
 
-class join_partners final : row_test {
+class join_partners {
 public:
-    join_partners(disk::db& database, const node& select, const row_scope* outer);
+    join_partners(disk::db& database, const node& clause, const row_scope* outer);
 
-    // Carries out a join.
-    bool join(const node& clause, dataset& out);
-
-    // Whether a join may tell which rows of the first part will be shown.
-    bool may_decide() const { return first != nullptr; }
-    // How it does that, where the first part shows these columns of the table. Null when its key
-    // isn't among them. Holds as long as this.
-    row_test* test(const disk::tab& table, const disk::name_list& shown);
+    // Extends the rows by their partners. Those without one go.
+    bool join(dataset& out);
 
 private:
-    bool pass(dataset& keys) override;
-    bool can_fail() const override { return mine.is_string() && theirs.is_temporal(); }
+    bool find(const dataset& rows);
+    result_columns::column index_for(const disk::val_info& key) const;
 
     disk::db& database;
     const row_scope* const outer;
-    const node* first = nullptr;  // the join that may decide
-    disk::val_info mine, theirs;  // types of its keys
-    u64 sought = 0;               // keys that its partners were sought for
+    const node& select;
+    const node& mine;  // the names of the keys
+    const node& theirs;
 
-    std::optional<dataset> all;  // the rows of its select, once that has run
-    std::optional<disk::partner_search> among_all;
+    u64 sought = 0;  // keys that partners were sought for
+    dataset partners;
+    bool are_all = false;  // they are for all rows: the select has run
+    std::optional<disk::partner_search> among;
 };
 
 }  // namespace vor::db::sql

@@ -25,7 +25,8 @@ void order_walk::find(id_list& out) {
     if (race(out)) return;
     // All is read now, unless a column that counts up tells where the rows begin.
     const bool learns = race_rounds(table) && !stretch.is_part();
-    if (!(learns && conditions.find_stretch(true, stretch) && race(out))) conditions.find(out);
+    if (learns && conditions.find_stretch(true, stretch) && race(out)) return;
+    first.got_all = conditions.find(out);
 }
 
 bool order_walk::race(id_list& out) {
@@ -37,7 +38,7 @@ bool order_walk::race(id_list& out) {
     const bool is_near = stretch.is_part();  // where they begin, some of them are likely to be
     for (race_rounds few(table); few; few.next()) {
         if (is_near && walk(few.rows)) return true;
-        if (conditions.find(out, few.rows)) return true;
+        if (conditions.find(out, few.rows)) return first.got_all = true;
         if (!is_near && walk(few.rows / 4)) return true;  // rows take longer than ids
     }
     return false;

@@ -109,6 +109,19 @@ known of(const node& part, const type_finder& types) {
     return at->type == r_pri_expr ? of_primary(*at, types) : of_operators(*at, types);
 }
 
+// "cust == uid", where both are numbers or both are texts.
+bool is_sure_condition(const node& part, const type_finder& type_of, const type_finder& around) {
+    const node* relation = child(part, r_w_rel_expr);
+    const node* operand = relation ? child(*relation, r_constant_expr) : nullptr;
+    if (!operand || has_literal(*relation, "any") || has_literal(*relation, "all")) return false;
+    const node* constant = only(*operand, r_constant);
+    const node* name = only(*operand, r_field_name);
+    const known mine = of_type(type_of(fot_name(*part.first())));
+    return mine != known::nothing && mine == of_type(constant ? eval_constant(*constant).info()
+                                                     : name   ? around(fot_name(*name))
+                                                              : disk::val_info());
+}
+
 // A reg_match has as many rows as its texts, whatever its patterns have.
 bool has_one_pattern(const node& reg_match) {
     const node* pattern = nullptr;
@@ -137,6 +150,29 @@ type_finder types_in(const disk::tab& table) {
         table.vi_of(name, type);
         return type;
     };
+}
+
+bool shows_each_row(const node& select, const disk::tab* table, const type_finder& around) {
+    const node& select_one = *select.first();
+    if (!table || !select.single() || child(select_one, r_dataset_post)) return false;
+    for (const node& part : children(*child(select_one, r_exprs))) {
+        if (part.type != r_expr) continue;
+        const node* name = only(*part.first(), r_field_name);
+        const node* constant = only(*part.first(), r_constant);
+        const xstring known = name ? fot_name(*name) : xstring();
+        if (name ? !around(known).is_valid() && !table->is_exists_field(known)
+                 : !constant || eval_constant(*constant).is_null())
+            return false;
+    }
+    return true;
+}
+
+bool never_fails(const node& select, const disk::tab* table, const type_finder& around) {
+    return shows_each_row(select, table, around) &&
+           !any_within(*child(*select.first(), r_where), [&](const node& n) {
+               return n.type == r_where_pri_expr && !child(n, r_where_cond) &&
+                      !is_sure_condition(n, types_in(*table), around);
+           });
 }
 
 }  // namespace vor::db::sql

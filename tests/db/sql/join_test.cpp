@@ -1,5 +1,5 @@
-// Random joins and filters, of which the first rows are wanted or all. They find the same whether
-// indexes and small portions of rows tell, or whole tables.
+// Random joins, filters and orders, of which the first rows are wanted or all. They find the same
+// whether indexes and small portions of rows tell, or whole tables.
 
 #include <random>
 
@@ -40,12 +40,14 @@ public:
                "(1, 1, 1, 1, \"1\", \"1\", \"2024-02-01\", \"2024-02-01 00:00:00\", \"soon\", 60)";
     }
 
+    // Behind the first part of a select stands a "@".
     std::string next() {
-        std::string out = "select " + shown() + " from " + word({"few", "many"}) + where();
-        if (below(3) == 0) return out + " inner on " + test() + first();
-        if (below(9) == 0) return out + exists() + first();
-        out += join() + first();
-        return below(4) ? out : out + join() + first();
+        std::string out = "select " + shown() + " from " + word({"few", "many"}) + where() + " @";
+        do {
+            for (u64 steps = 1 + below(3); steps; --steps) out += step();
+            out += first();
+        } while (below(5) == 0);
+        return out;
     }
 
 private:
@@ -77,6 +79,24 @@ private:
         return c.name + word({" == ", " != ", " < ", " >= "}) + value(c);
     }
 
+    std::string step() {
+        switch (below(10)) {
+            case 0:
+                return exists();
+            case 1:
+            case 2:
+            case 3:
+                return " inner on " + test();
+            case 4:
+            case 5:
+            case 6:
+                return std::string(" order by ") + any().name + word({"", "", ", k"}) +
+                       word({" asc", " desc"});
+            default:
+                return join();
+        }
+    }
+
     std::string join() {
         const std::string mine = below(40) ? any().name : "no";
         const std::string theirs = below(2) ? any().name : mine;
@@ -99,7 +119,7 @@ private:
         return word({"a * 2 > b", "k % a == 1", "c / b < d", "e == f", "f > e", "g == f", "f != 5",
                      "a + 1", "!(b > 1)", "h > g", "abs(b) > 1", "i == g", "contain(f, e)",
                      "reg_match(i, \"2.*\")", "reg_match(\"1\", f)", "length(f) + a > 5",
-                     "ends(g, e)", "a == sum(a)"});
+                     "ends(g, e)", "a == sum(a)", "2 > 1"});
     }
 
     std::string word(std::initializer_list<std::string> words) {
@@ -119,8 +139,9 @@ TEST(join, partners_of_indexes_are_those_of_whole_tables) {
         ASSERT_EQ(e.run(random.insert(name, rows)), "ok");
     }
     for (int i = 0; i < 2000 && !HasFailure(); ++i) {
-        const std::string statement = random.next();
-        const std::string expected = e.run(statement);
+        const std::string found = random.next(), statement = replace(found, "@", "");
+        // What has other names could be anything: no step behind it is tried beforehand.
+        const std::string expected = e.run(replace(found, "@", "rename c c"));
         set_sizes({"search", "tried", "race"}, true);
         EXPECT_EQ(e.run(statement), expected) << statement;
         set_sizes({"search", "tried", "race"}, false);

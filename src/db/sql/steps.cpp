@@ -1,5 +1,4 @@
-// What follows a select: order, filters, groups, new values, other columns. All of it works on the
-// result set in place.
+#include "db/sql/steps.h"
 
 #include <algorithm>
 #include <optional>
@@ -9,7 +8,6 @@
 #include "db/sql/expr.h"
 #include "db/sql/literals.h"
 #include "db/sql/sure_expr.h"
-#include "db/sql/top_rows.h"
 #include "util/refuse.h"
 
 namespace vor::db::sql {
@@ -30,15 +28,15 @@ bool columns_of(const dataset& set, const node& list, adt::vector<u64>& out) {
     return true;
 }
 
-// Of the ordered rows only the first count stay, unless that is 0.
-bool eval_order(const node& order, dataset& set, u64 count) {
+// Of the ordered rows only the first ones stay.
+bool eval_order(const node& order, dataset& set, u64 wanted) {
     if (has_literal(order, "rand")) {
         set.shuffle();
         return true;
     }
     adt::vector<u64> keys;
     if (!columns_of(set, order, keys)) return false;
-    return set.order_by(keys, has_literal(order, "desc"), count ? count : set.rows());
+    return set.order_by(keys, has_literal(order, "desc"), wanted);
 }
 
 bool eval_project(const node& project, dataset& set) {
@@ -214,27 +212,63 @@ bool eval_line_range(const node& filter, dataset& set) {
 }
 
 // Rows for which the nested select finds something, or with "not" nothing; never one for which it
-// fails. Ends at the last one that a "first 10" behind it shows.
-bool eval_exists_expr(disk::db& database, const node& filter, dataset& set, u64 most) {
-    const bool wanted = !has_literal(filter, "not");
-    const node& select = *child(filter, r_select);
+// fails. Ends at the last one wanted.
+bool eval_exists(step& exists, dataset& set, u64 wanted) {
+    const bool has_any = !has_literal(exists.part, "not");
+    const node& select = *child(exists.part, r_select);
     kept_rows kept(set);
-    std::optional<util::muted> told;  // why it fails, which is the same for all rows
-    for (u64 row = 0; row < set.rows() && (!most || kept.count() < most); ++row) {
+    std::optional<util::muted> told;
+    for (u64 row = 0; row < set.rows() && kept.count() < wanted; ++row) {
+        if (exists.has_told && !told) told.emplace();
         const row_scope scope{set, row};
         bool found;
-        if (!finds_rows(database, select, &scope, found)) {
-            if (!told) told.emplace();
-        } else if (found == wanted) {
+        if (!finds_rows(exists.database, select, &scope, found)) {
+            exists.has_told = true;
+        } else if (found == has_any) {
             kept.add(row);
         }
     }
     return kept.apply();
 }
 
-bool eval_filter(disk::db& database, const node& filter, dataset& set, u64 most) {
-    const node* condition = child(filter, r_expr);
-    switch (filter.type) {
+bool eval_union(const step& next, dataset& set) {
+    dataset other;
+    if (!eval_select(next.database, *child(next.part, r_select_one), other, next.outer))
+        return false;
+    return set.join_v(std::move(other)) || util::refuse("union of rows with different types.\n");
+}
+
+}  // namespace
+
+u64 needed_by(const node& part) {
+    const u64 end = part.type == r_line_range_expr ? places_of(part, step::everything).to : 0;
+    return end ? end : step::everything;
+}
+
+step_list steps_of(disk::db& database, const node& select, const row_scope* outer) {
+    step_list out;
+    const auto add = [&](const node& part) {
+        if (!out.empty()) out.back().wanted = needed_by(part);
+        out.push_back({database, outer, part});
+    };
+    const node* into = nullptr;  // of what the first part leaves
+    for (const node& part : children(select)) {
+        if (part.type == r_select_one) out = steps_of(database, part, outer);
+        if (part.type == r_into_expr) into = &part;
+        if (part.type == r_expand_h || part.type == r_expand_v || part.type == r_export) add(part);
+        if (part.type != r_dataset_post) continue;
+        const node& post = *part.first();
+        add(post.type == r_filter ? *post.first() : post);
+    }
+    if (into) add(*into);
+    return out;
+}
+
+bool step::run(dataset& set, u64 most) {
+    const node* condition = child(part, r_expr);
+    switch (part.type) {
+        case r_order:
+            return eval_order(part, set, most);
         case r_line_inter_expr:
             return condition ? eval_all_each(*condition, set) : drop_repeated(set);
         case r_line_adj_expr:
@@ -242,29 +276,22 @@ bool eval_filter(disk::db& database, const node& filter, dataset& set, u64 most)
         case r_line_inner_expr:
             return eval_inner(*condition, set);
         case r_line_range_expr:
-            return eval_line_range(filter, set);
-        default:
-            return eval_exists_expr(database, filter, set, most);
-    }
-}
-
-}  // namespace
-
-bool eval_dataset_post(disk::db& database, const node& post, const node& select, dataset& set) {
-    const node& operation = *post.first();
-    switch (operation.type) {
-        case r_order:
-            return eval_order(operation, set, first_behind(select, post));
-        case r_filter:
-            return eval_filter(database, *operation.first(), set, first_behind(select, post));
+            return eval_line_range(part, set);
+        case r_exists_expr:
+            return eval_exists(*this, set, most);
         case r_group:
-            return eval_group(operation, set);
+            return eval_group(part, set);
         case r_recompute:
-            return eval_recompute(operation, set);
+            return eval_recompute(part, set);
         case r_project:
-            return eval_project(operation, set);
+            return eval_project(part, set);
+        case r_rename:
+            return eval_rename(part, set);
+        case r_expand_h:
+            if (!partners) partners = std::make_unique<join_partners>(database, part, outer);
+            return partners->join(set);
         default:
-            return eval_rename(operation, set);
+            return eval_union(*this, set);
     }
 }
 

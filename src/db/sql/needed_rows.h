@@ -1,0 +1,25 @@
+// Which rows of its table a select reads.
+//
+//   select * from o join (select * from u on cust == uid) inner on city == "x"
+//       order by id desc first 10
+//
+// Filters and joins look at each row alone and leave the others in their order, so the order might
+// as well come first. Then it is enough to try the first rows in that order, and ever more of them
+// until ten are left. A try is an ordinary run of the steps, but on the few columns that they name.
+// Afterwards the select reads whole rows of what was left, and all its steps run on these.
+//
+// All rows are tried when a later one could be refused (sure_expr.h), which would go unseen.
+// Without a "first 10" only a filter right behind the select is tried: mostly it drops many rows.
+
+#pragma once
+
+#include "db/sql/evaluators.h"
+#include "db/sql/steps.h"
+
+namespace vor::db::sql {
+
+// They come in the order of the where. A step that has nothing left to do leaves the list.
+bool find_needed_rows(disk::db& database, const tab& table, const node& select_one,
+                      const row_scope* outer, step_list& steps, id_list& out);
+
+}  // namespace vor::db::sql

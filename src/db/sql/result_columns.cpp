@@ -1,0 +1,76 @@
+#include "db/sql/result_columns.h"
+
+#include "db/sql/literals.h"
+#include "db/sql/sure_expr.h"
+
+namespace vor::db::sql {
+
+namespace {
+
+// Whether it is computed for each row alone. && and || aren't: they end at the first part that
+// decides for all rows together.
+bool is_of_each_row(const node& expr, const disk::tab& table) {
+    const auto is_logic = [](const node& n) {
+        return (n.type == r_lgc_or_expr || n.type == r_lgc_and_expr) && !n.single();
+    };
+    return any_within(expr, [](const node& n) { return n.type == r_field; }) &&
+           !any_within(expr, is_logic) && suits_each(expr) && never_fails(expr, types_in(table));
+}
+
+}  // namespace
+
+const node* stored_column(const node& expr, const row_source& rows) {
+    const node* name = column_in(*expr.first(), rows);
+    return name && !(fot_name(*name) == disk::row_id_name) ? name : nullptr;
+}
+
+disk::val_info result_columns::column::type() const {
+    return table ? types_in(*table)(stored) : disk::val_info();
+}
+
+bool result_columns::read(const node& exprs, const disk::tab& table, const row_scope* outer) {
+    if (exprs.first()->type == r_all_expr) {
+        table.fields_name(names.names);
+        columns.reserve_exact(names.cols());
+        for (const xstring& name : names.names) columns.push_back({&table, name, nullptr});
+        return true;
+    }
+    const row_source rows{.table = &table, .scope = outer};
+    for (const node& part : children(exprs)) {
+        if (part.type != r_expr) continue;
+        const node* name = stored_column(part, rows);
+        if (!name && (outer || !is_of_each_row(part, table))) return false;
+        add(name_of_expr(part),
+            {name ? &table : nullptr, name ? fot_name(*name) : xstring(), &part});
+    }
+    return true;
+}
+
+void result_columns::add(const xstring& name, const column& next) {
+    names.names.push_back(name);
+    columns.push_back(next);
+}
+
+void result_columns::add(const result_columns& partners, bool are_known) {
+    if (!are_all) return;  // one that isn't known could have the same name and come first
+    are_all = are_known;
+    for (u64 c = 0; c < partners.columns.size; ++c)
+        add(partners.names.names[c], partners.columns[c]);
+}
+
+// One with exactly this name comes before one in brackets.
+u64 result_columns::index_of(const node& name) const {
+    return are_all ? column_of(names, name) : names.index_of(fot_name(name));
+}
+
+disk::val_info result_columns::type_of(const xstring& name) const {
+    const column* known = nullptr;
+    for (u64 c = 0; c < columns.size; ++c) {
+        if (!(stored_name(names.names[c]) == name)) continue;
+        if (known && !(known->type() == columns[c].type())) return {};
+        known = &columns[c];
+    }
+    return known && are_all ? known->type() : disk::val_info();
+}
+
+}  // namespace vor::db::sql

@@ -1,0 +1,43 @@
+// The columns of a result before there is one: what is known of them by the select alone.
+
+#pragma once
+
+#include "db/disk/tab.h"
+#include "db/sql/expr.h"
+#include "db/sql/tree.h"
+
+namespace vor::db::sql {
+
+// The name when an expression of a select shows a column of the table, under whatever alias.
+const node* stored_column(const node& expr, const row_source& rows);
+
+struct result_columns {
+    struct column {
+        const disk::tab* table = nullptr;  // of a stored one
+        xstring stored = {};               // its name there
+        const node* expr = nullptr;        // null: "*"
+
+        disk::val_info type() const;  // not valid: unknown
+    };
+
+    // What a select shows of a table. False where its rows have to be there to tell: when a row's
+    // values depend on the other rows, or a row can be refused.
+    bool read(const node& exprs, const disk::tab& table, const row_scope* outer);
+
+    // Those of a join's partners; are_known: there are no others.
+    void add(const result_columns& partners, bool are_known);
+    // What column_of will find; npos, too, when that isn't certain.
+    u64 index_of(const node& name) const;
+    // Of all columns with that name; not valid when they differ.
+    disk::val_info type_of(const xstring& name) const;
+
+    dataset names;  // without rows
+    adt::vector<column> columns;
+
+private:
+    void add(const xstring& name, const column& next);
+
+    bool are_all = true;
+};
+
+}  // namespace vor::db::sql
