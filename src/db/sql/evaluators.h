@@ -26,8 +26,10 @@ bool eval_select(sql& engine, const node& select, dataset& out);
 bool eval_select(disk::db& database, const node& select, dataset& out, const row_scope* outer);
 // Whether it finds a row: often without looking for the others.
 bool finds_rows(disk::db& database, const node& select, const row_scope* outer, bool& any);
-// The result for the rows of a table that were found; or without a table.
-bool select_exprs(const node& exprs, const row_source& rows, dataset& out);
+// The result for the rows of a table that were found; or without a table. some: of its columns only
+// these.
+bool select_exprs(const node& exprs, const row_source& rows, dataset& out,
+                  const adt::vector<u64>* some = nullptr);
 
 // What a statement shows of the rows that it finds.
 struct first_wanted {
@@ -35,7 +37,7 @@ struct first_wanted {
     xstring by = {};          // a column whose values they are ordered by; none: as they are found
     bool descending = false;  // the last ones
     bool is_only_key = true;  // rows with equal values stand as they do without the order
-    mutable bool got_all = false;  // the answer: no row is missing for sure
+    mutable bool got_all = true;  // the answer: no row is missing
 };
 
 // ---- where.cpp: the ids of the rows that fulfil a condition; of all rows without one. With first,

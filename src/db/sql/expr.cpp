@@ -154,7 +154,7 @@ bool eval_field(const node& field, const row_source& rows, col& out) {
     }
     if (rows.set) {
         const u64 column =
-            rows.each ? last_index_of(*rows.set, name) : column_of(*rows.set, name_node);
+            rows.each ? last_index_of(*rows.set, name) : column_of(rows.set->names, name_node);
         if (column == dataset::npos) return unknown_field(name);
         out.resize(rows.rows());
         for (u64 i = 0; i < rows.rows(); ++i) {
@@ -352,7 +352,7 @@ const node* column_in(const node& part, const row_source& rows) {
     if (rows.scope || rows.constant) return nullptr;
     const node* name = only(part, r_field_name);
     if (!name) return nullptr;
-    const bool known = rows.set ? column_of(*rows.set, *name) != dataset::npos
+    const bool known = rows.set ? column_of(rows.set->names, *name) != dataset::npos
                                 : rows.table && rows.table->is_exists_field(fot_name(*name));
     return known ? name : nullptr;
 }
@@ -387,16 +387,17 @@ col_op operator_of(const node& agn_expr) {
     return col_op::agn;
 }
 
-u64 column_of(const dataset& set, const node& name) {
+u64 column_of(const disk::name_list& columns, const node& name) {
     const xstring known = fot_name(name);
-    u64 column = set.index_of(known);
-    for (u64 i = 0; column == dataset::npos && i < set.cols(); ++i)
-        if (is_in_brackets(set.names[i], known)) column = i;
-    return column;
+    for (u64 i = 0; i < columns.size; ++i)
+        if (columns[i] == known) return i;
+    for (u64 i = 0; i < columns.size; ++i)
+        if (is_in_brackets(columns[i], known)) return i;
+    return dataset::npos;
 }
 
 bool find_column(const dataset& set, const node& name, u64& out) {
-    out = column_of(set, name);
+    out = column_of(set.names, name);
     return out != dataset::npos || unknown_field(fot_name(name));
 }
 

@@ -66,9 +66,9 @@ bool eval_constant_expr(const node& constant_expr, const disk::tab* table, const
 // The operator in front of the "=" of an assignment; col_op::agn when there is none.
 disk::col_op operator_of(const node& agn_expr);
 
-// The column of a result set that a field_name or field node means: the one of that name, else one
-// that was selected by the name in [ ] and is called by that text. npos: none.
-u64 column_of(const dataset& set, const node& name);
+// Which of a result's columns a field_name or field node means: the one of that name, else one that
+// was selected by the name in [ ] and is called by that text. npos: none.
+u64 column_of(const disk::name_list& columns, const node& name);
 // The same; false, with its name told, when there is none.
 bool find_column(const dataset& set, const node& name, u64& out);
 

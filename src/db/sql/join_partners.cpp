@@ -53,12 +53,15 @@ result_columns::column join_partners::index_for(const val_info& key) const {
 
 // At least the first partner of each of these rows.
 bool join_partners::find(const dataset& rows) {
-    const u64 key = column_of(rows, mine);
+    const u64 key = column_of(rows.names, mine);
+    // A select in the condition would run each time: the second time is the last one.
+    const bool ends =
+        sought && any_within(select, [](const node& n) { return n.type == r_select; });
     sought += rows.rows();
     among.reset();
     partners.clear();
     result_columns::column by;
-    if (key != dataset::npos) by = index_for(rows.kind(key));
+    if (key != dataset::npos && !ends) by = index_for(rows.kind(key));
     are_all = !by.table;
     if (are_all) return eval_select(database, select, partners, outer);
 

@@ -15,18 +15,21 @@ order_walk::order_walk(const tab& table, all_of& conditions, const first_wanted&
       tests_rows(conditions.size() > (fulfilled ? 1 : 0)) {}
 
 void order_walk::find(id_list& out) {
-    if (first.by == disk::row_id_name) return void(conditions.find(out));
+    if (first.by == disk::row_id_name) return void(find_all(out));
     if (!tests_rows) {
         for (u64 most = first.count; most < table.rows(); most *= 4)
             if (look_at(most, out)) return;
-        return void(conditions.find(out));
+        return void(find_all(out));
     }
     conditions.find_stretch(false, stretch);
     if (race(out)) return;
     // All is read now, unless a column that counts up tells where the rows begin.
     const bool learns = race_rounds(table) && !stretch.is_part();
-    if (learns && conditions.find_stretch(true, stretch) && race(out)) return;
-    first.got_all = conditions.find(out);
+    if (!(learns && conditions.find_stretch(true, stretch) && race(out))) find_all(out);
+}
+
+bool order_walk::find_all(id_list& out, u64 most) {
+    return first.got_all = conditions.find(out, most);
 }
 
 bool order_walk::race(id_list& out) {
@@ -38,7 +41,7 @@ bool order_walk::race(id_list& out) {
     const bool is_near = stretch.is_part();  // where they begin, some of them are likely to be
     for (race_rounds few(table); few; few.next()) {
         if (is_near && walk(few.rows)) return true;
-        if (conditions.find(out, few.rows)) return first.got_all = true;
+        if (find_all(out, few.rows)) return true;
         if (!is_near && walk(few.rows / 4)) return true;  // rows take longer than ids
     }
     return false;
@@ -49,17 +52,20 @@ bool order_walk::race(id_list& out) {
 bool order_walk::look_at(u64 most, id_list& out) {
     out.resize(0);
     if (!first.by.length) return look_at_first(most, out);
-    const bool is_end = way.find_few({most, first.descending}, out);
-    if (!is_end && (!out.size || !add_equal(most, out))) return false;
-    return keeps_enough(out) || is_end;
+    first.got_all = way.find_few({most, first.descending}, out);
+    if (!first.got_all && (!out.size || !add_equal(most, out))) return false;
+    return keeps_enough(out) || first.got_all;
 }
 
 // Without an order by: the rows of a single range, or of the whole table.
 bool order_walk::look_at_first(u64 most, id_list& out) {
-    if (fulfilled) return way.find_few({most}, out) || out.size >= first.count;
+    if (fulfilled) {
+        first.got_all = way.find_few({most}, out);
+        return first.got_all || out.size >= first.count;
+    }
     table.find_range_id(op_type::first_k, val(most), val(stretch.first), out);
-    const bool is_end = out.size < most || out[out.size - 1] >= stretch.last;
-    return keeps_enough(out) || is_end;
+    first.got_all = out.size < most || out[out.size - 1] >= stretch.last;
+    return keeps_enough(out) || first.got_all;
 }
 
 // The walk has stopped at a value that more rows can have. Of equal rows an order shows those first

@@ -20,6 +20,7 @@ public:
     void find(id_list& out);
 
 private:
+    bool find_all(id_list& out, u64 most = condition::everything);
     bool race(id_list& out);
     bool look_at(u64 most, id_list& out);
     bool look_at_first(u64 most, id_list& out);

@@ -30,9 +30,9 @@ disk::val_info result_columns::column::type() const {
 
 bool result_columns::read(const node& exprs, const disk::tab& table, const row_scope* outer) {
     if (exprs.first()->type == r_all_expr) {
-        table.fields_name(names.names);
-        columns.reserve_exact(names.cols());
-        for (const xstring& name : names.names) columns.push_back({&table, name, nullptr});
+        table.fields_name(names);
+        columns.reserve_exact(names.size);
+        for (const xstring& name : names) columns.push_back({&table, name});
         return true;
     }
     const row_source rows{.table = &table, .scope = outer};
@@ -40,33 +40,32 @@ bool result_columns::read(const node& exprs, const disk::tab& table, const row_s
         if (part.type != r_expr) continue;
         const node* name = stored_column(part, rows);
         if (!name && (outer || !is_of_each_row(part, table))) return false;
-        add(name_of_expr(part),
-            {name ? &table : nullptr, name ? fot_name(*name) : xstring(), &part});
+        add(name_of_expr(part), name ? column{&table, fot_name(*name)} : column());
     }
     return true;
 }
 
 void result_columns::add(const xstring& name, const column& next) {
-    names.names.push_back(name);
+    names.push_back(name);
     columns.push_back(next);
 }
 
 void result_columns::add(const result_columns& partners, bool are_known) {
     if (!are_all) return;  // one that isn't known could have the same name and come first
     are_all = are_known;
-    for (u64 c = 0; c < partners.columns.size; ++c)
-        add(partners.names.names[c], partners.columns[c]);
+    for (u64 c = 0; c < partners.names.size; ++c) add(partners.names[c], partners.columns[c]);
 }
 
-// One with exactly this name comes before one in brackets.
+// One with exactly this name would come before one in brackets.
 u64 result_columns::index_of(const node& name) const {
-    return are_all ? column_of(names, name) : names.index_of(fot_name(name));
+    const u64 at = column_of(names, name);
+    return are_all || (at != dataset::npos && names[at] == fot_name(name)) ? at : dataset::npos;
 }
 
 disk::val_info result_columns::type_of(const xstring& name) const {
     const column* known = nullptr;
     for (u64 c = 0; c < columns.size; ++c) {
-        if (!(stored_name(names.names[c]) == name)) continue;
+        if (!(stored_name(names[c]) == name)) continue;
         if (known && !(known->type() == columns[c].type())) return {};
         known = &columns[c];
     }

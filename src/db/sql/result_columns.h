@@ -13,9 +13,8 @@ const node* stored_column(const node& expr, const row_source& rows);
 
 struct result_columns {
     struct column {
-        const disk::tab* table = nullptr;  // of a stored one
+        const disk::tab* table = nullptr;  // of a stored one; null: it is computed
         xstring stored = {};               // its name there
-        const node* expr = nullptr;        // null: "*"
 
         disk::val_info type() const;  // not valid: unknown
     };
@@ -31,7 +30,7 @@ struct result_columns {
     // Of all columns with that name; not valid when they differ.
     disk::val_info type_of(const xstring& name) const;
 
-    dataset names;  // without rows
+    disk::name_list names;
     adt::vector<column> columns;
 
 private:

@@ -97,13 +97,26 @@ bool eval_export(const node& clause, dataset& set) {
 
 }  // namespace
 
-bool select_exprs(const node& exprs, const row_source& rows, dataset& out) {
-    if (exprs.first()->type == r_all_expr)
-        return rows.table ? rows.table->select_all_from_id(*rows.ids, out)
-                          : util::refuse("'*' needs a table.\n");
+bool select_exprs(const node& exprs, const row_source& rows, dataset& out,
+                  const adt::vector<u64>* some) {
+    auto is_shown = [some, column = u64{0}]() mutable {
+        const u64 c = column++;
+        return !some || std::find(some->begin(), some->end(), c) != some->end();
+    };
+    adt::vector<const node*> shown;
     disk::name_list stored;
+    if (exprs.first()->type == r_all_expr) {
+        if (!rows.table) return util::refuse("'*' needs a table.\n");
+        if (!some) return rows.table->select_all_from_id(*rows.ids, out);
+        disk::name_list all;
+        rows.table->fields_name(all);
+        for (const xstring& name : all)
+            if (is_shown()) stored.push_back(name);
+        out.names = stored;
+    }
     for (const node& part : children(exprs)) {
-        if (part.type != r_expr) continue;
+        if (part.type != r_expr || !is_shown()) continue;
+        shown.push_back(&part);
         out.names.push_back(name_of_expr(part));
         if (const node* name = stored_column(part, rows)) stored.push_back(fot_name(*name));
     }
@@ -113,13 +126,11 @@ bool select_exprs(const node& exprs, const row_source& rows, dataset& out) {
     // from it.
     const bool none_found = rows.table && rows.rows() == 0;
     adt::vector<col> columns;
-    columns.reserve_exact(out.cols());
-    for (const node& part : children(exprs)) {
-        if (part.type != r_expr) continue;
-        columns.resize(columns.size + 1);
-        col& column = columns[columns.size - 1];
-        if (!eval_expr(part, rows, column)) return false;
-        if (none_found && !calls_function(part, "count")) column.resize(0);
+    columns.reserve_exact(shown.size);
+    columns.resize(shown.size);
+    for (u64 c = 0; c < shown.size; ++c) {
+        if (!eval_expr(*shown[c], rows, columns[c])) return false;
+        if (none_found && !calls_function(*shown[c], "count")) columns[c].resize(0);
     }
     assemble(columns, out);
     return true;

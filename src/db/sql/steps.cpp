@@ -217,17 +217,19 @@ bool eval_exists(step& exists, dataset& set, u64 wanted) {
     const bool has_any = !has_literal(exists.part, "not");
     const node& select = *child(exists.part, r_select);
     kept_rows kept(set);
+    const u64 said = util::lines_said();
     std::optional<util::muted> told;
+    if (exists.has_told) told.emplace();
     for (u64 row = 0; row < set.rows() && kept.count() < wanted; ++row) {
-        if (exists.has_told && !told) told.emplace();
         const row_scope scope{set, row};
         bool found;
         if (!finds_rows(exists.database, select, &scope, found)) {
-            exists.has_told = true;
+            if (!told) told.emplace();
         } else if (found == has_any) {
             kept.add(row);
         }
     }
+    exists.has_told |= said != util::lines_said();
     return kept.apply();
 }
 

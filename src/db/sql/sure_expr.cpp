@@ -4,6 +4,7 @@
 
 #include "db/disk/tab.h"
 #include "db/fn_list.h"
+#include "db/sql/expr.h"
 #include "db/sql/literals.h"
 
 namespace vor::db::sql {
@@ -132,6 +133,11 @@ bool has_one_pattern(const node& reg_match) {
 }
 
 }  // namespace
+
+bool is_random(const node& part) {
+    return calls_function(part, "rand") ||
+           any_within(part, [](const node& n) { return is_literal(n, "rand"); });
+}
 
 bool suits_each(const node& part) {
     return !any_within(part, [](const node& n) {

@@ -16,6 +16,9 @@ class tab;
 
 namespace vor::db::sql {
 
+// Whether a part gives other rows or values each time it runs.
+bool is_random(const node& part);
+
 // Whether it calls no functions but such as give each row what they would give it alone.
 bool suits_each(const node& part);
 

@@ -1,0 +1,165 @@
+#include "db/sql/trial.h"
+
+#include <algorithm>
+
+#include "db/disk/row_order.h"
+#include "db/sql/literals.h"
+#include "db/sql/sure_expr.h"
+#include "disk_adt/row_set.h"
+#include "util/threshold.h"
+
+namespace vor::db::sql {
+
+namespace {
+
+util::threshold rows_tested{"rows tried at a time", 4096, 3};
+util::threshold rows_ordered{"rows put in order at a time", 65536, 3};
+
+adt::vector<u64> at(const adt::vector<u64>& all, const adt::vector<u64>& places) {
+    adt::vector<u64> out;
+    out.reserve_raw(places.size);
+    for (const u64 i : places) out.push_back(all[i]);
+    return out;
+}
+
+}  // namespace
+
+// ---- What the steps do
+
+bool trial::add(step& next) {
+    last = &next;
+    if (is_random(next.part)) return false;
+    if (next.part.type == r_order) return add_order(next);
+    const outcome test = outcome_of(next);
+    if (test == outcome::unknown) return false;
+    if (test == outcome::may_fail) {
+        // What is said first depends on the order of rows and steps.
+        if (may_fail || has_order()) return false;
+        const bool ends = next.part.type == r_exists_expr && next.wanted != step::everything;
+        may_fail = !ends;  // at the last row wanted
+    }
+    has_lookup |= next.part.type != r_line_inner_expr;
+    tests.steps.push_back(&next);
+    add_names(next.part, tests);
+    return true;
+}
+
+trial::outcome trial::outcome_of(const step& next) {
+    const node& part = next.part;
+    const auto type_here = [&](const xstring& name) { return shown.type_of(name); };
+    bool is_sure;
+    if (part.type == r_line_inner_expr) {
+        if (!suits_each(part)) return outcome::unknown;
+        is_sure = never_fails(*child(part, r_expr), type_here);
+    } else if (part.type == r_exists_expr) {
+        const node& select = *child(part, r_select);
+        is_sure = never_fails(select, table_in(database, *select.first()), type_here);
+    } else if (part.type != r_expand_h || may_fail || !add_join(next, is_sure)) {
+        return outcome::unknown;
+    }
+    return is_sure ? outcome::sure : outcome::may_fail;
+}
+
+bool trial::add_order(step& next) {
+    const node& first = *child(next.part, r_field_name);
+    order = {0, {}, has_literal(next.part, "desc"), !has_order()};
+    for (const node& part : children(next.part)) {
+        if (part.type != r_field_name) continue;
+        const u64 key = shown.index_of(part);
+        if (key >= own) return false;
+        if (&part == &first)
+            order.by = shown.columns[key].stored;
+        else
+            order.is_only_key = false;
+    }
+    orders.steps.push_back(&next);
+    add_names(next.part, orders);
+    return true;
+}
+
+// Behind it the rows have the columns of their partners, too.
+bool trial::add_join(const step& join, bool& is_sure) {
+    const node& select = *child(join.part, r_select_one);
+    const node& mine = *child(join.part, r_field_name);
+    const tab* other = table_in(database, select);
+    const u64 key = shown.index_of(mine);
+    if (!other || key == dataset::npos) return false;
+    result_columns theirs;
+    const bool are_known =
+        !child(select, r_dataset_post) && theirs.read(*child(select, r_exprs), *other, join.outer);
+    const disk::val_info type = shown.columns[key].type();
+    const disk::val_info their_type =
+        are_known ? theirs.type_of(fot_name(next(mine, r_field_name))) : disk::val_info();
+    // A text beside dates or times is refused when it can't be read as one.
+    const bool may_be_text = !type.is_valid() || type.is_string();
+    is_sure = !may_be_text || (their_type.is_valid() && !their_type.is_temporal());
+    shown.add(theirs, are_known);
+    return true;
+}
+
+// Those of the table's columns that a step names.
+void trial::add_names(const node& within, part& to) const {
+    for (const node& inner : children(within)) add_names(inner, to);
+    if (within.type != r_field_name) return;
+    const xstring name = fot_name(within);
+    for (u64 c = 0; c < own; ++c)
+        if (stored_name(shown.names[c]) == name &&
+            std::find(to.columns.begin(), to.columns.end(), c) == to.columns.end())
+            to.columns.push_back(c);
+}
+
+first_wanted trial::in_order(u64 count) const {
+    first_wanted out = order;
+    out.count = has_order() && !order.by.length ? step::everything : count;
+    return out;
+}
+
+// ---- What they leave
+
+// A portion at a time, in small memory that is used again.
+bool trial::add_passing(const id_list& ids, u64& tried, u64 most, id_list& out) {
+    id_list some;
+    adt::vector<u64> places;
+    for (; tried < ids.size && out.size < most; tried += some.size) {
+        some.resize(std::min<u64>({ids.size - tried, std::max(most, 4 * tried), rows_tested}));
+        std::copy_n(ids.begin() + tried, some.size, some.begin());
+        if (!run(tests, most == step::everything ? most : most - out.size, some, places))
+            return false;
+        for (const u64 i : places) out.push_back(some[i]);
+    }
+    return true;
+}
+
+// The table is read from its beginning to its end: of a block of rows and the best before them the
+// best stay.
+bool trial::keep_first(u64 count, id_list& ids) {
+    if (!has_order()) ids.size = std::min(ids.size, count);
+    if (ids.size / 2 <= count) return true;
+    const u64 block = count + std::max<u64>(2 * count, rows_ordered);
+    const disk::row_order in_table = disk::in_order(ids);
+    adt::vector<u64> best, left;
+    for (const disk::row_pick* next = in_table.begin(); next != in_table.end();) {
+        while (next != in_table.end() && best.size < block) best.push_back((next++)->at);
+        disk_adt::sort_ids(best);  // of equal rows the first or the last one comes first
+        if (!run(orders, count, at(ids, best), left)) return false;
+        best = at(best, left);
+    }
+    ids = at(ids, best);
+    return true;
+}
+
+// The places of the rows that stay.
+bool trial::run(const part& some, u64 most, const id_list& ids, adt::vector<u64>& places) {
+    rows.clear();
+    if (!select_exprs(exprs, {.table = &table, .ids = &ids}, rows, &some.columns)) return false;
+    for (u64 i = 0; i < ids.size; ++i) rows.row_at(i).id = i;
+    for (step* next : some.steps)
+        if (!next->run(rows, next == some.steps[some.steps.size - 1] ? most : step::everything))
+            return false;
+    places.size = 0;
+    for (const dataset::row& row : rows.lines) places.push_back(row.id);
+    disk_adt::sort_ids(places);
+    return true;
+}
+
+}  // namespace vor::db::sql

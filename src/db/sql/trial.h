@@ -1,0 +1,74 @@
+// Steps of a select that are tried on some of its rows before it reads whole ones: filters, joins
+// and orders. They run as ever, but on the few columns that they name.
+//
+// Filters and joins look at each row alone and leave the others in their order. So all of them may
+// come first, and then what passes is put in order.
+
+#pragma once
+
+#include "db/sql/evaluators.h"
+#include "db/sql/result_columns.h"
+#include "db/sql/steps.h"
+
+namespace vor::db::sql {
+
+class trial {
+public:
+    // shown: what these exprs show of the table.
+    trial(disk::db& database, const tab& table, const node& exprs, const result_columns& shown)
+        : database(database), table(table), exprs(exprs), shown(shown), own(shown.names.size) {}
+
+    // Takes the next step. False when it can't be tried, and then this is of no use any more.
+    bool add(step& next);
+
+    bool has_tests() const { return tests.steps.size != 0; }  // filters or joins
+    bool has_order() const { return orders.steps.size != 0; }
+    u64 columns_tested() const { return tests.columns.size; }
+    // So many of the rows that the last step leaves are wanted.
+    u64 wanted() const { return last->wanted; }
+    // A later row may be refused: all must be tried, or that would go unseen.
+    bool must_try_all() const { return may_fail; }
+    // A test looks into other tables.
+    bool asks_others() const { return has_lookup; }
+    // The last order as a where clause can find its first rows. It can't when no column stands
+    // there.
+    first_wanted in_order(u64 count) const;
+
+    // Adds the rows that pass all tests, from the first one on that wasn't tried yet. Ends when
+    // there are so many.
+    bool add_passing(const id_list& ids, u64& tried, u64 most, id_list& out);
+    // Leaves the first so many rows in the order, and perhaps others, where they stand.
+    bool keep_first(u64 count, id_list& ids);
+
+private:
+    struct part {
+        adt::vector<step*> steps;
+        adt::vector<u64> columns;  // that they name
+    };
+
+    // Of a filter or join: whether it can be tried, and whether it may be refused at some row or,
+    // as an exists does, say why it fails.
+    enum class outcome : u8 { unknown, sure, may_fail };
+
+    outcome outcome_of(const step& next);
+    bool add_order(step& next);
+    bool add_join(const step& join, bool& is_sure);
+    void add_names(const node& within, part& to) const;
+    bool run(const part& some, u64 most, const id_list& ids, adt::vector<u64>& places);
+
+    disk::db& database;
+    const tab& table;
+    const node& exprs;
+    result_columns shown;  // behind the last step
+    const u64 own;         // so many of these columns are the table's
+
+    part tests;
+    part orders;
+    const step* last = nullptr;
+    first_wanted order = {};  // the last one
+    bool may_fail = false;
+    bool has_lookup = false;
+    dataset rows;  // that the steps run on
+};
+
+}  // namespace vor::db::sql
