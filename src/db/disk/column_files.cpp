@@ -62,12 +62,13 @@ bool rename_all(const xstring& from, const char* tail, const xstring& to, const 
 template <u64 n>
 bool remove_all(const xstring& prefix, const char* const (&suffixes)[n], const char* tail) {
     char path[PATH_MAX];
-    bool done = true;
+    int fault = 0;
     for (const char* suffix : suffixes) {
         std::snprintf(path, sizeof path, "%s%s%s", prefix.data, suffix, tail);
-        done &= ::unlink(path) == 0 || errno == ENOENT;
+        if (::unlink(path) != 0 && errno != ENOENT) fault = errno;
     }
-    return done;
+    if (fault) errno = fault;
+    return !fault;
 }
 
 void add_once(adt::vector<xstring>& list, const xstring_view& name) {
@@ -143,8 +144,8 @@ bool bring_back(const xstring& prefix) {
     });
 }
 
-void remove_aside(const xstring& prefix) {
-    remove_all(prefix, suffixes, aside);
+bool remove_aside(const xstring& prefix) {
+    return remove_all(prefix, suffixes, aside);
 }
 
 bool remove_new(const xstring& prefix) {

@@ -43,16 +43,16 @@ namespace column_files {
 bool rename(const xstring& from, const xstring& to);
 bool remove(const xstring& prefix);  // also what an interrupted change left under this prefix
 
-bool set_aside(const xstring& prefix);   // to .will_delete; like rename on failure
-bool bring_back(const xstring& prefix);  // .will_delete files replace what stands in their place
-void remove_aside(const xstring& prefix);
+bool set_aside(const xstring& prefix);     // to .will_delete; like rename on failure
+bool bring_back(const xstring& prefix);    // .will_delete files replace what stands in their place
+bool remove_aside(const xstring& prefix);  // false: errno tells why some are still there
 
 // Whether there is any of them, and one of those that the others are made from.
 bool exist(const xstring& prefix);
 bool hold_rows(const xstring& prefix);
 xstring fault_of(const xstring& prefix);  // the first that can't be opened, and why
 
-bool remove_new(const xstring& prefix);  // false: one of them is still there
+bool remove_new(const xstring& prefix);  // false: as remove_aside
 // Puts the .new files in place of closed ones, the old ones' undo logs going first.
 bool install_new(const xstring& prefix);
 

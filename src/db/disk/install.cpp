@@ -14,7 +14,21 @@
 
 namespace vor::db::disk {
 
+// Removes what killed changes have left, and those that couldn't. The repair of an install puts in
+// place whatever new files there are.
+static bool remove_abandoned(const xstring& dir) {
+    leftovers left;
+    return find_leftovers(dir, left) &&
+           std::all_of(left.with_new.begin(), left.with_new.end(), [&](const xstring& column) {
+               return column_files::remove_new(path_of(dir, column));
+           });
+}
+
 u64 tab::build_all(const adt::vector<content>& contents) const {
+    if (!remove_abandoned(dir)) {
+        util::report_errno(path_of(dir, "*.new"));
+        return 0;
+    }
     std::vector<char> built(contents.size);
     util::side_by_side(contents.size, std::thread::hardware_concurrency(),
                        [&](u64 i) { built[i] = contents[i].built->build(); });

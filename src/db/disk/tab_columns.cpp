@@ -147,7 +147,8 @@ bool tab::alter_fd(const xstring& column, val_info type, const fd_opt& opt) {
     if (!can_be_used() || !column_at(column) || type.index() == no_column_type) return false;
     if (!settle()) return false;
     const xstring path = path_of_column(column);
-    column_files::remove_aside(path);
+    // Repair would take what an earlier change has left there for the old files.
+    if (!column_files::remove_aside(path)) return util::report_errno(path + ".*.will_delete");
     const auto built = builder_at(path, type, opt);
     if (!fill(*built, type, opt.allow_repeat)) return false;
 

@@ -48,15 +48,12 @@ struct columns_of_dir final : catalogue::owner {
     const xstring& dir;
 };
 
-// False: new files may still be there.
-bool remove_leftovers(const xstring& dir) {
+void remove_leftovers(const xstring& dir) {
     leftovers left;
-    bool done = find_leftovers(dir, left);
-    for (const xstring& name : left.with_new)
-        done = column_files::remove_new(path_of(dir, name)) && done;
+    find_leftovers(dir, left);
+    for (const xstring& name : left.with_new) column_files::remove_new(path_of(dir, name));
     for (const xstring& name : left.with_aside) column_files::remove_aside(path_of(dir, name));
     util::remove_temporaries(dir);
-    return done;
 }
 
 }  // namespace
@@ -120,13 +117,7 @@ void tab::close() {
 }
 
 void tab::open_columns() {
-    // The repair of a later change would put them in place along with its own.
-    if (!remove_leftovers(dir)) {
-        complete = false;
-        fault = dir + ": what a change has left there can't be removed";
-        can_be_used();
-        return;
-    }
+    remove_leftovers(dir);
     for (const catalogue::slot& slot : meta->used()) {
         const column_def def = unpack(slot.details);
         if (def.type.index() == no_column_type || columns.find(slot.name)) continue;

@@ -9,7 +9,6 @@
 #include <utility>
 #include <vector>
 
-#include "db/disk/column_files.h"
 #include "db/disk/commit_unit.h"
 #include "db/disk/large_change.h"
 #include "db/disk/tables.h"
@@ -452,32 +451,40 @@ TEST(repair_kill, two_failed_calls) {
     }
 }
 
-// A process was killed while it built new files. They are gone before the table is used: the repair
-// of another change would put them in place as well.
+// Earlier changes have left files of a column that can't be removed at once. When another change
+// stops on its way, its repair takes none of them for its own.
 TEST(repair_kill, abandoned_files) {
-    const temp_dir dir;
-    const fs::path folder = dir.path + "/qdb/t";
-    {
-        db base(dir / "qdb");
-        ASSERT_TRUE(insert(*make_table(base, "t", "a i32"), "1"));
-    }
-    for (const call kind : {call::open, call::remove}) {
+    const struct {
+        const char* end;
+        bool (*run)(tab& t);
+    } cases[] = {
+        {".new",
+         [](tab& t) { return large_change(t, words("b"), same_for_all({3}), ids({1})).run(); }},
+        {".will_delete", [](tab& t) { return t.alter_fd("a", column_type<u64>::info, {}); }},
+    };
+    for (const auto& c : cases) {
         bool failed = true;
         for (u64 n = 1; failed && !HasFailure(); ++n) {
-            SCOPED_TRACE("call " + std::to_string(n) + " of kind " + std::to_string(int(kind)));
-            for (const char* file : {"a.dt", "a.us", "a.ix", "a.iu"})
-                fs::copy_file(folder / file, folder / (std::string(file) + ".new"),
-                              fs::copy_options::overwrite_existing);
-            bool is_usable = false;
-            printed_by([&] {
-                const call_fails_at one(kind, n);
-                const db base(dir / "qdb");
-                is_usable = base.is_open() && base.tab_of("t")->is_open();
-                failed = one.was_reached();
-            });
-            leftovers left;
-            EXPECT_TRUE(find_leftovers(folder.c_str(), left));
-            EXPECT_TRUE(left.with_new.size == 0 || !is_usable);
+            SCOPED_TRACE(c.end + (", removal " + std::to_string(n)));
+            const temp_dir dir;
+            const fs::path qdb = dir.path + "/qdb";
+            {
+                db base(dir / "qdb");
+                ASSERT_TRUE(insert(*make_table(base, "t", "a i32 b i32"), "1 1"));
+                ASSERT_TRUE(insert(*make_table(base, "u", "a i32"), "2"));
+            }
+            {
+                db base(dir / "qdb");
+                for (const char* file : {"a.dt", "a.us", "a.ix", "a.iu"})
+                    fs::copy(qdb / "u" / file, qdb / "t" / (std::string(file) + c.end));
+                printed_by([&] {
+                    const call_fails_at rename(call::rename, 1), removal(call::remove, n);
+                    c.run(*base.tab_of("t"));
+                    failed = removal.was_reached();
+                });
+            }
+            const db base(dir / "qdb");
+            EXPECT_EQ(show(*base.tab_of("t")).substr(0, 4), "1:1,");
         }
     }
 }
