@@ -352,6 +352,7 @@ bool db::exchange_with(db& other) {
 bool db::finish_exchange() {
     const xstring from = restored_in(dir), away = workshop();
     if (!catalogue::exists(from)) {
+        if (errno != ENOENT) return refuse_to_open(from + ": " + std::strerror(errno));
         remove_tree(from);
         return true;
     }

@@ -175,6 +175,18 @@ TEST(damage, of_a_folder_loses_no_finished_statement) {
     EXPECT_EQ(e.run("select * from t"), "k: 1");
 }
 
+// Nor does a restore that a killed process had decided, and whose folder the next one can't enter.
+TEST(damage, of_a_restored_folder_isnt_the_end_of_the_restore) {
+    engine e;
+    e.close();
+    std::filesystem::create_directory_symlink("meta.restored", "qdb/meta.restored");
+    EXPECT_EQ(opening(e),
+              "qdb/meta.restored: Too many levels of symbolic links: the database is not open.\n");
+    e.close();
+    std::filesystem::remove("qdb/meta.restored");
+    EXPECT_EQ(opening(e), "");
+}
+
 // A load was killed while its files took their places, and one of them can't.
 TEST(damage, of_a_half_loaded_table_loses_nothing) {
     engine e;
