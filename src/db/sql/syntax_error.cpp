@@ -102,14 +102,14 @@ xstring hint(const xstring_view& text, const char* at, const xstring_view& found
     };
     for (const auto& habit : habits)
         if (begins(found, habit.found) && expects(habit.expected)) return xstring(habit.hint);
-    if (found == "--") return "comments begin with # or //";
+    if (begins(found, "--")) return "comments begin with # or //";
     if (begins(found, ">") && at != text.data && at[-1] == '<') return "unequal is !=";
     const char* before = at;
     while (before != text.data && before[-1] == ' ') --before;
     if (before != text.data && before[-1] == ';' && !expects("\""))
         return "only one statement at a time";
     if (at != text.data && at[-1] == '\'') return "texts stand in double quotes";
-    if (at != text.data && at[-1] == '\\') return "a backslash is \\\\";
+    if (at != text.data && at[-1] == '\\' && expects("x")) return "a backslash is \\\\";
     if (at != text.data + text.length && *at == '\r')
         return "lines must end with a line feed alone, without a carriage return";
     // Both were read as a column's name.
