@@ -293,6 +293,7 @@ bool gzip_uk_file(const xstring& path, new_file& to) {
                fail("gzip unpk failed");
     if (uk_gz_h(source.get()) && (unpack(source.get(), to) || fail("gzip unpk failed")))
         return true;
+    if (std::ferror(source.get())) util::report_errno(path);
     return to.is_whole() && util::refuse("read file '%.*s' failed\n", path);
 }
 
