@@ -42,8 +42,10 @@ bool usable(const xstring_view& name, u64 limit) {
     return !std::memchr(name.data, '/', name.length) && !std::memchr(name.data, 0, name.length);
 }
 
+// No file has a name as long as the undo logs of some columns would have aside.
 bool rename_if_there(const xstring& from, const xstring& to) {
-    return std::rename(from.data, to.data) == 0 || errno == ENOENT;
+    return std::rename(from.data, to.data) == 0 || errno == ENOENT ||
+           (errno == ENAMETOOLONG && !disk_adt::file_exists(from));
 }
 
 // Renames from + suffix + tail to to + suffix + new tail for all ten suffixes, or for none.

@@ -297,13 +297,17 @@ TEST_F(columns_test, repairs_what_was_interrupted) {
 // A direct-mapped column had an index of its own kind, which was to give way to a tree.
 TEST_F(columns_test, a_column_that_comes_back_leaves_nothing_of_its_successor) {
     const std::string table = dir.path + "/t/";
-    fs::create_directory(table);
-    for (const char* file : {"c.dt.will_delete", "c.ih.will_delete", "c.us.will_delete", "c.dt",
-                             "c.us", "c.ix", "c.iu"})
-        std::ofstream(table + file) << file;
-    EXPECT_TRUE(column_files::bring_back(dir / "t/c"));
-    EXPECT_EQ(files(table), (std::set<std::string>{"c.dt", "c.ih", "c.us"}));
-    EXPECT_EQ(read(table + "c.dt", 0, 100), "c.dt.will_delete");
+    for (const std::string& column : {std::string("c"), std::string(longest_column_name, 'c')}) {
+        SCOPED_TRACE(column);
+        fs::create_directory(table);
+        for (const char* file :
+             {".dt.will_delete", ".ih.will_delete", ".us.will_delete", ".dt", ".us", ".ix", ".iu"})
+            std::ofstream(table + column + file) << file;
+        EXPECT_TRUE(column_files::bring_back(text(table + column)));
+        EXPECT_EQ(files(table), (std::set{column + ".dt", column + ".ih", column + ".us"}));
+        EXPECT_EQ(read(table + column + ".dt", 0, 100), ".dt.will_delete");
+        fs::remove_all(table);
+    }
 }
 
 TEST_F(columns_test, a_new_table_takes_the_place_of_no_other_folder) {
