@@ -83,9 +83,6 @@ public:
     // How many records lie directly behind that one in memory.
     u64 behind(i64 pos) const { return records.behind(static_cast<u64>(pos)); }
 
-    // That record will be needed soon. Costs next to nothing, takes any position.
-    void prefetch(i64 pos) const { records.prefetch(static_cast<u64>(pos)); }
-
     // Records in the file, freed ones included: the next new position is slots() * rec_len().
     u64 slots() const { return records.end() / records.rec_len(); }
     bool has_slots(u64 n) const { return records.end() == n * records.rec_len(); }

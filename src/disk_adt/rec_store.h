@@ -79,15 +79,6 @@ public:
         return ((block_end < now.end ? block_end : now.end) - pos) / record_len - 1;
     }
 
-    void prefetch(u64 pos) const {
-        if (pos >= now.end) return;
-        const u64 b = block_of(pos);
-        if (!blocks[b].held) return;
-        const u8* at = blocks[b].frame() + (pos - b * block_len);
-        __builtin_prefetch(at);
-        __builtin_prefetch(at + record_len - 1);
-    }
-
     // ---- Changing
 
     u8* edit(u64 pos);               // where there is no record, the operation has failed

@@ -226,7 +226,6 @@ TEST_F(node_store_test, positions_without_a_record_are_harmless) {
         SCOPED_TRACE(pos);
         EXPECT_EQ(string(reinterpret_cast<const char*>(store->view(pos)), rec_len),
                   string(24, '\xff') + string(rec_len - 24, '\0'));
-        store->prefetch(pos);
         store->begin_op();
         store->edit(pos)[0] = 'x';
         EXPECT_FALSE(store->end_op());
