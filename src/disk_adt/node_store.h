@@ -23,6 +23,7 @@
 
 #include "adt/types.h"
 #include "adt/xstring.h"
+#include "disk_adt/damage_watch.h"
 #include "disk_adt/frame_pool.h"
 #include "disk_adt/journal.h"
 #include "disk_adt/rec_store.h"

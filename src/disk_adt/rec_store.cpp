@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <new>
 
+#include "disk_adt/damage_watch.h"
 #include "disk_adt/journal.h"
 #include "disk_adt/record_field.h"
 #include "util/process.h"

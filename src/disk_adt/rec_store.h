@@ -30,15 +30,6 @@ namespace vor::disk_adt {
 
 class journal;
 
-// Whether this thread has met damage since: something in any store that can't be as it was written,
-// or can't be read. What lies behind it is missing from the answers.
-struct damage_watch {
-    static inline thread_local constinit u64 count = 0;  // of all that was met
-    u64 before = count;
-
-    bool met() const { return count != before; }
-};
-
 class rec_store {
 public:
     static constexpr u64 head_len = 8;

@@ -9,6 +9,7 @@
 #include "db/disk/row_change.h"
 #include "db/disk/tab_tables.h"
 #include "disk_adt/bulk_build.h"
+#include "disk_adt/damage_watch.h"
 
 namespace vor::db::disk {
 

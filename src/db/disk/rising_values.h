@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "db/disk/index.h"
+#include "disk_adt/damage_watch.h"
 #include "disk_adt/home_walk.h"
 #include "disk_adt/tree_cursor.h"
 

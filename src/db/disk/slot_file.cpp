@@ -2,7 +2,7 @@
 
 #include <unistd.h>
 
-#include "disk_adt/rec_store.h"
+#include "disk_adt/damage_watch.h"
 #include "util/threshold.h"
 
 namespace vor::db::disk {

@@ -32,7 +32,7 @@ class slot_file {
 public:
     [[nodiscard]] bool open(const adt::string::xstring& path);
 
-    // False: what couldn't be read is empty, and that counts as damage (disk_adt/rec_store.h).
+    // False: what couldn't be read is empty, and that counts as damage (disk_adt/damage_watch.h).
     bool read(u64 first, value_slot* to, u64 count) const;
     u64 row_at(u64 n) const;
     u64 end() const { return slots; }  // that the file has

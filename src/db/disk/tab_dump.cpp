@@ -3,7 +3,7 @@
 #include "db/disk/tab.h"
 #include "db/disk/tab_fd.h"
 #include "db/row_file.h"
-#include "disk_adt/node_store.h"
+#include "disk_adt/damage_watch.h"
 #include "util/refuse.h"
 #include "util/threshold.h"
 

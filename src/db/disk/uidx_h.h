@@ -13,6 +13,7 @@
 
 #include "db/disk/idx_builder.h"
 #include "db/disk/index.h"
+#include "disk_adt/damage_watch.h"
 #include "disk_adt/tree_reads.h"
 #include "util/threshold.h"
 

@@ -11,8 +11,8 @@
 #include "db/sql/statement_locks.h"
 #include "db/sql/statements.h"
 #include "db/sql/syntax_error.h"
+#include "disk_adt/damage_watch.h"
 #include "disk_adt/journal.h"
-#include "disk_adt/node_store.h"
 #include "util/process.h"
 #include "util/refuse.h"
 

@@ -16,6 +16,7 @@
 
 #include "disk_adt/avl_t.h"
 #include "disk_adt/bulk_build.h"
+#include "disk_adt/damage_watch.h"
 #include "util/settings.h"
 
 namespace vor::disk_adt {
