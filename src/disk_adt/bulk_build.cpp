@@ -140,17 +140,8 @@ bool balanced_writer::finish() {
     return done;
 }
 
-static bool sync_file(const adt::string::xstring& path) {
-    rec_file file;
-    return (file.open(path, rec_file::mode::existing) && file.sync()) || report_errno(path);
-}
-
 static bool rename_file(const adt::string::xstring& from, const adt::string::xstring& to) {
     return std::rename(from.data, to.data) == 0 || report_errno(to);
-}
-
-bool sync_new(const node_store& store) {
-    return sync_file(store.free_path() + ".new") && sync_file(store.data_path() + ".new");
 }
 
 bool swap_in(node_store& store) {

@@ -109,12 +109,10 @@ bool try_build(builder build) {
     }
 }
 
-// The new files that stand beside a store's own, with ".new" behind their names, are on the device.
-[[nodiscard]] bool sync_new(const node_store& store);
-
-// Puts them, which are on the device, in place of the store's own and opens it on them. On false it
-// still has the old ones. A kill in between leaves an empty free-slot stack beside the old tree,
-// which only costs its unused slots.
+// Puts the new files that stand beside a store's own, with ".new" behind their names, in place of
+// these and opens it on them. They are on the device already. On false it still has the old ones. A
+// kill in between leaves an empty free-slot stack beside the old tree, which only costs its unused
+// slots.
 [[nodiscard]] bool swap_in(node_store& store);
 
 }  // namespace vor::disk_adt

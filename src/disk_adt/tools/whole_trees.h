@@ -21,6 +21,15 @@
 
 namespace vor::disk_adt {
 
+// The new files that stand beside a store's own are on the device: swap_in asks for that.
+inline bool sync_new(const node_store& store) {
+    for (const auto& path : {store.free_path() + ".new", store.data_path() + ".new"}) {
+        rec_file file;
+        if (!file.open(path, rec_file::mode::existing) || !file.sync()) return report_errno(path);
+    }
+    return true;
+}
+
 // fill(entry_sorter) -> bool adds the entries.
 template <class E, bool sized>
 bool replace_content(avl_t<E, sized>& tree, auto fill) {
