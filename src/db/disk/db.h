@@ -115,7 +115,7 @@ public:
     bool is_interrupted() const { return interrupted; }
     void go_on();
 
-    // What finished statements changed. When it wants a flush, somebody must call that while no
+    // What finished statements changed. When it wants_flush(), somebody must flush() it while no
     // statement changes anything.
     disk_adt::journal& journal();
 
