@@ -134,11 +134,10 @@ private:
         }
     }
 
-    // Those that pass, the first ones wanted in the order among them. It takes longer to ask
-    // another table than to put rows in order: so the foremost ones are tried before all.
+    // Those that pass, the first ones wanted in the order among them. An exists takes longer than
+    // to put rows in order: where it would meet the foremost ones only, these are tried before all.
     static bool try_foremost(trial& attempt, const id_list& ids, id_list& out) {
-        const bool asks_some = attempt.asks_others() && !attempt.must_try_all();
-        for (u64 part = asks_some ? 64 : 1;; part /= 8) {
+        for (u64 part = attempt.goes_along_order() ? 64 : 1;; part /= 8) {
             id_list foremost = ids;
             u64 tried = out.size = 0;
             if (!attempt.keep_first(attempt.wanted() + ids.size / part, foremost) ||

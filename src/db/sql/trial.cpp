@@ -32,13 +32,14 @@ bool trial::add(step& next) {
     if (next.part.type == r_order) return add_order(next);
     const outcome test = outcome_of(next);
     if (test == outcome::unknown) return false;
+    // An exists in front of a "first 10" looks at no row behind the last one wanted.
+    const bool ends = next.part.type == r_exists_expr && next.wanted != step::everything;
     if (test == outcome::may_fail) {
         // What is said first depends on the order of rows and steps.
         if (may_fail || has_order()) return false;
-        const bool ends = next.part.type == r_exists_expr && next.wanted != step::everything;
-        may_fail = !ends;  // at the last row wanted
+        may_fail = !ends;
     }
-    has_lookup |= next.part.type != r_line_inner_expr;
+    goes_along = ends && has_order() && !may_fail;
     tests.steps.push_back(&next);
     add_names(next.part, tests);
     return true;
@@ -130,14 +131,19 @@ bool trial::add_passing(const id_list& ids, u64& tried, u64 most, id_list& out) 
     return true;
 }
 
-// The table is read from its beginning to its end: of a block of rows and the best before them the
-// best stay.
 bool trial::keep_first(u64 count, id_list& ids) {
     if (!has_order()) ids.size = std::min(ids.size, count);
     if (ids.size / 2 <= count) return true;
     const u64 block = count + std::max<u64>(2 * count, rows_ordered);
-    const disk::row_order in_table = disk::in_order(ids);
     adt::vector<u64> best, left;
+    if (ids.size <= block) {
+        if (!run(orders, count, ids, left)) return false;
+        ids = at(ids, left);
+        return true;
+    }
+    // The table is read from its beginning to its end: of a block of rows and the best before them
+    // the best stay.
+    const disk::row_order in_table = disk::in_order(ids);
     for (const disk::row_pick* next = in_table.begin(); next != in_table.end();) {
         while (next != in_table.end() && best.size < block) best.push_back((next++)->at);
         disk_adt::sort_ids(best);  // of equal rows the first or the last one comes first

@@ -28,8 +28,8 @@ public:
     u64 wanted() const { return last->wanted; }
     // A later row may be refused: all must be tried, or that would go unseen.
     bool must_try_all() const { return may_fail; }
-    // A test looks into other tables.
-    bool asks_others() const { return has_lookup; }
+    // An exists behind the order, which asks for each row alone, ends at the last one wanted.
+    bool goes_along_order() const { return goes_along; }
     // The last order as a where clause can find its first rows. It can't when no column stands
     // there.
     first_wanted in_order(u64 count) const;
@@ -67,7 +67,7 @@ private:
     const step* last = nullptr;
     first_wanted order = {};  // the last one
     bool may_fail = false;
-    bool has_lookup = false;
+    bool goes_along = false;
     dataset rows;  // that the steps run on
 };
 
