@@ -4,6 +4,7 @@
 #include <bit>
 #include <cmath>
 
+#include "algorithm/sort_by.h"
 #include "db/val_number.h"
 
 namespace vor::db::disk {
@@ -81,7 +82,6 @@ struct item {
     u64 more : 1;
 
     bool operator<(const item& b) const { return bits < b.bits; }
-    u8 byte(u64 i) const { return u8(bits >> 8 * i); }
 };
 
 class row_sorter {
@@ -127,7 +127,7 @@ private:
             i->more = d.more;
         }
         if (count < r.to) n = drop_behind(first, n, count - r.from);
-        sort(first, n);
+        algorithm::sort_by([](const item& i) { return i.bits; }, first, n, scratch.data);
         for (u64 from = 0, to = 0; from < n && r.from + from < count; from = to) {
             bool more = false;
             for (; to < n && first[to].bits == first[from].bits; ++to) more |= first[to].more;
@@ -146,24 +146,6 @@ private:
         std::copy(run, run + n, scratch.data);
         std::nth_element(scratch.data, last, scratch.data + n);
         return std::remove_if(run, run + n, [=](const item& i) { return *last < i; }) - run;
-    }
-
-    // Byte by byte from the last one: for a million rows 50 ms less than comparing takes.
-    void sort(item* run, u64 n) {
-        if (n < 256) return std::stable_sort(run, run + n);
-        u64 ends[8][256] = {};
-        for (u64 i = 0; i < n; ++i)
-            for (u64 b = 0; b < 8; ++b) ++ends[b][run[i].byte(b)];
-        item* from = run;
-        item* to = scratch.data;
-        for (u64 b = 0; b < 8; ++b) {
-            if (ends[b][run->byte(b)] == n) continue;
-            u64 at = 0;
-            for (u64& end : ends[b]) at += std::exchange(end, at);
-            for (u64 i = 0; i < n; ++i) to[ends[b][from[i].byte(b)]++] = from[i];
-            std::swap(from, to);
-        }
-        if (from != run) std::copy(from, from + n, run);
     }
 
     const adt::vector<const val*>& cells;

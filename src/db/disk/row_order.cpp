@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "algorithm/sort_by.h"
+
 namespace vor::db::disk {
 
 row_order in_order(const adt::vector<u64>& ids) {
@@ -18,9 +20,11 @@ row_order in_order(const adt::vector<u64>& ids) {
         ++to;
     }
     if (!ascending) {
-        std::sort(rows.begin(), rows.end(), [](const row_pick& a, const row_pick& b) {
-            return a.id < b.id || (a.id == b.id && a.at > b.at);
-        });
+        std::reverse(rows.begin(), rows.end());
+        row_order scratch;
+        scratch.reserve_raw(rows.size);
+        algorithm::sort_by([](const row_pick& row) { return row.id; }, rows.data, rows.size,
+                           scratch.data);
     }
     return rows;
 }

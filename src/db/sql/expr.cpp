@@ -387,6 +387,10 @@ col_op operator_of(const node& agn_expr) {
     return col_op::agn;
 }
 
+bool is_called(const xstring& column, const xstring& name) {
+    return column == name || is_in_brackets(column, name);
+}
+
 u64 column_of(const disk::name_list& columns, const node& name) {
     const xstring known = fot_name(name);
     for (u64 i = 0; i < columns.size; ++i)

@@ -72,6 +72,9 @@ u64 column_of(const disk::name_list& columns, const node& name);
 // The same; false, with its name told, when there is none.
 bool find_column(const dataset& set, const node& name, u64& out);
 
+// Whether a result's column could be the one that a name means.
+bool is_called(const xstring& column, const xstring& name);
+
 // The name of a result's column as a table and a file have it: without [ ] and escapes.
 xstring stored_name(const xstring& name);
 

@@ -1,5 +1,7 @@
 #include "db/sql/join_partners.h"
 
+#include <algorithm>
+
 #include "db/sql/condition.h"
 #include "db/sql/evaluators.h"
 #include "util/refuse.h"
@@ -83,8 +85,18 @@ bool join_partners::find(const dataset& rows) {
                         partners);
 }
 
+// Whether the last search found a partner for each of these rows: it did for those that passed a
+// trial.
+bool join_partners::are_known(const dataset& rows) const {
+    const u64 key = column_of(rows.names, mine);
+    adt::vector<u64> places;
+    return among && key != dataset::npos && among->kind == rows.kind(key) &&
+           among->find(rows, key, places) &&
+           std::find(places.begin(), places.end(), dataset::npos) == places.end();
+}
+
 bool join_partners::join(dataset& out) {
-    if (!are_all && !find(out)) return false;
+    if (!are_all && !are_known(out) && !find(out)) return false;
     u64 key, their_key;
     if (!find_column(out, mine, key) || !find_column(partners, theirs, their_key)) return false;
     // Rows without a key, or no rows, have no kind and find nothing anyway.

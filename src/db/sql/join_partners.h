@@ -21,6 +21,7 @@ public:
     bool join(dataset& out);
 
 private:
+    bool are_known(const dataset& rows) const;
     bool find(const dataset& rows);
     result_columns::column index_for(const disk::val_info& key) const;
 

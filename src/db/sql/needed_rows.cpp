@@ -43,16 +43,15 @@ public:
         if (first == r_line_range_expr) return find_places(out);
         if (first == r_line_inter_expr && find_distinct(shown, out)) return true;
         if (has_range) {
-            trial attempt(database, table, exprs, shown);
+            trial attempt(database, table, exprs, std::move(shown));
             if (add_up_to_first(attempt)) return find_first(attempt, out);
+            shown = {};
+            shown.read(exprs, table, outer);
         }
-        if (first == r_line_inner_expr) {
-            trial attempt(database, table, exprs, shown);
-            const bool is_narrow =
-                attempt.add(steps.front()) && attempt.columns_tested() * 2 <= shown.names.size;
-            if (is_narrow) return find_passing(attempt, out);
-        }
-        return find_all(out);
+        if (first != r_line_inner_expr) return find_all(out);
+        trial attempt(database, table, exprs, std::move(shown));
+        const bool is_worth_it = attempt.add(steps.front()) && attempt.is_narrow();
+        return is_worth_it ? find_passing(attempt, out) : find_all(out);
     }
 
 private:
@@ -110,40 +109,32 @@ private:
     bool find_first(trial& attempt, id_list& out) const {
         const u64 wanted = attempt.wanted();
         if (!attempt.has_tests())
-            return find_where(attempt.in_order(wanted), out) && attempt.keep_first(wanted, out);
+            return find_where(attempt.first_in_order(wanted), out) && attempt.keep_first(out);
         const u64 few = std::max<u64>(first_tried, wanted);
+        const bool has_order = attempt.has_order();
+        const u64 enough = has_order || attempt.must_try_all() ? everything : wanted;
         u64 count = attempt.must_try_all() || runs_once() ? everything : few;
-        id_list ids;
+        id_list ids, passed;
         for (u64 tried = 0;;) {
-            const first_wanted first = attempt.in_order(count);
+            const first_wanted first = attempt.first_in_order(count);
             ids.resize(0);
             if (!find_where(first, ids)) return false;
-            if (first.got_all && ids.size <= few) {
+            const bool are_all = first.got_all || ids.size < first.count;
+            if (are_all && ids.size <= few) {
                 out.swap(ids);
                 return true;
             }
-            const u64 enough = attempt.must_try_all() ? everything : wanted;
-            if (attempt.has_order() ? !try_foremost(attempt, ids, out)
-                                    : !attempt.add_passing(ids, tried, enough, out))
-                return false;
-            if (first.got_all || out.size >= wanted) return attempt.keep_first(wanted, out);
+            if (has_order && tried != ids.size) passed.size = tried = 0;  // others stand in between
+            if (!attempt.add_passing(ids, tried, enough, passed)) return false;
+            if (are_all || passed.size >= wanted) {
+                out = passed;
+                if (!attempt.keep_first(out)) return false;
+                if (are_all || out.size >= wanted) return true;
+            }
             // By the part that passed; in an order this is worth it for a small part of the table.
             const u64 more = std::clamp<u64>(3 * wanted / (out.size + 1), 2, 16);
-            const bool is_small = !attempt.has_order() || ids.size <= table.rows() / more / more;
+            const bool is_small = !has_order || ids.size <= table.rows() / more / more;
             count = is_small ? ids.size * more : everything;
-        }
-    }
-
-    // Those that pass, the first ones wanted in the order among them. An exists takes longer than
-    // to put rows in order: where it would meet the foremost ones only, these are tried before all.
-    static bool try_foremost(trial& attempt, const id_list& ids, id_list& out) {
-        for (u64 part = attempt.goes_along_order() ? 64 : 1;; part /= 8) {
-            id_list foremost = ids;
-            u64 tried = out.size = 0;
-            if (!attempt.keep_first(attempt.wanted() + ids.size / part, foremost) ||
-                !attempt.add_passing(foremost, tried, everything, out))
-                return false;
-            if (foremost.size == ids.size || out.size >= attempt.wanted()) return true;
         }
     }
 

@@ -4,9 +4,9 @@
 //       order by id desc first 10
 //
 // Filters and joins look at each row alone and leave the others in their order, so the order might
-// as well come first. Then it is enough to try the first rows in that order (trial.h), and ever more
-// of them until ten are left. Afterwards the select reads whole rows of these, and all its steps run
-// on them.
+// as well come first. Then it is enough to try the first rows in that order (trial.h), and ever
+// more of them until ten are left. Afterwards the select reads whole rows of these, and all its
+// steps run on them.
 //
 // All rows are tried when a later one could be refused (sure_expr.h), which would go unseen.
 // Without a "first 10" only a filter right behind the select is tried: mostly it drops many rows.

@@ -65,7 +65,7 @@ u64 result_columns::index_of(const node& name) const {
 disk::val_info result_columns::type_of(const xstring& name) const {
     const column* known = nullptr;
     for (u64 c = 0; c < columns.size; ++c) {
-        if (!(stored_name(names[c]) == name)) continue;
+        if (!is_called(names[c], name)) continue;
         if (known && !(known->type() == columns[c].type())) return {};
         known = &columns[c];
     }

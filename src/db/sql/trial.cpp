@@ -39,9 +39,10 @@ bool trial::add(step& next) {
         if (may_fail || has_order()) return false;
         may_fail = !ends;
     }
-    goes_along = ends && has_order() && !may_fail;
-    tests.steps.push_back(&next);
-    add_names(next.part, tests);
+    const bool is_late = ends && has_order() && !has_join;
+    part& to = is_late ? late : tests;
+    to.steps.push_back(&next);
+    add_names(next.part, to);
     return true;
 }
 
@@ -95,7 +96,7 @@ bool trial::add_join(const step& join, bool& is_sure) {
     const bool may_be_text = !type.is_valid() || type.is_string();
     is_sure = !may_be_text || (their_type.is_valid() && !their_type.is_temporal());
     shown.add(theirs, are_known);
-    return true;
+    return has_join = true;
 }
 
 // Those of the table's columns that a step names.
@@ -104,12 +105,12 @@ void trial::add_names(const node& within, part& to) const {
     if (within.type != r_field_name) return;
     const xstring name = fot_name(within);
     for (u64 c = 0; c < own; ++c)
-        if (stored_name(shown.names[c]) == name &&
+        if (is_called(shown.names[c], name) &&
             std::find(to.columns.begin(), to.columns.end(), c) == to.columns.end())
             to.columns.push_back(c);
 }
 
-first_wanted trial::in_order(u64 count) const {
+first_wanted trial::first_in_order(u64 count) const {
     first_wanted out = order;
     out.count = has_order() && !order.by.length ? step::everything : count;
     return out;
@@ -118,43 +119,57 @@ first_wanted trial::in_order(u64 count) const {
 // ---- What they leave
 
 // A portion at a time, in small memory that is used again.
-bool trial::add_passing(const id_list& ids, u64& tried, u64 most, id_list& out) {
-    id_list some;
+bool trial::add_passing(const part& some, const id_list& ids, u64& tried, u64 most, id_list& out) {
+    id_list portion;
     adt::vector<u64> places;
-    for (; tried < ids.size && out.size < most; tried += some.size) {
-        some.resize(std::min<u64>({ids.size - tried, std::max(most, 4 * tried), rows_tested}));
-        std::copy_n(ids.begin() + tried, some.size, some.begin());
-        if (!run(tests, most == step::everything ? most : most - out.size, some, places))
+    for (; tried < ids.size && out.size < most; tried += portion.size) {
+        portion.resize(std::min<u64>({ids.size - tried, std::max(most, 4 * tried), rows_tested}));
+        std::copy_n(ids.begin() + tried, portion.size, portion.begin());
+        if (!run(some, most == step::everything ? most : most - out.size, portion, places))
             return false;
-        for (const u64 i : places) out.push_back(some[i]);
+        for (const u64 i : places) out.push_back(portion[i]);
     }
     return true;
 }
 
-bool trial::keep_first(u64 count, id_list& ids) {
-    if (!has_order()) ids.size = std::min(ids.size, count);
-    if (ids.size / 2 <= count) return true;
-    const u64 block = count + std::max<u64>(2 * count, rows_ordered);
-    adt::vector<u64> best, left;
-    if (ids.size <= block) {
-        if (!run(orders, count, ids, left)) return false;
-        ids = at(ids, left);
-        return true;
-    }
+bool trial::keep_first(id_list& ids) {
+    if (late.steps.size) return keep_first_late(ids);
+    if (!has_order()) ids.size = std::min(ids.size, wanted());
+    // Of many rows, all are read in the time that it takes to put them in order twice.
+    if (ids.size <= (wanted() > rows_tested ? 4 * wanted() : wanted())) return true;
+    const u64 block = wanted() + std::max<u64>(2 * wanted(), rows_ordered);
     // The table is read from its beginning to its end: of a block of rows and the best before them
     // the best stay.
     const disk::row_order in_table = disk::in_order(ids);
+    adt::vector<u64> best, left;
     for (const disk::row_pick* next = in_table.begin(); next != in_table.end();) {
         while (next != in_table.end() && best.size < block) best.push_back((next++)->at);
         disk_adt::sort_ids(best);  // of equal rows the first or the last one comes first
-        if (!run(orders, count, at(ids, best), left)) return false;
+        if (!run(orders, wanted(), at(ids, best), left)) return false;
         best = at(best, left);
     }
+    disk_adt::sort_ids(best);
     ids = at(ids, best);
     return true;
 }
 
-// The places of the rows that stay.
+// Those for which the exists finds something, from the first one in the order on.
+bool trial::keep_first_late(id_list& ids) {
+    adt::vector<u64> places;
+    id_list found;
+    u64 tried = 0;
+    if (!run(orders, step::everything, ids, places) ||
+        !add_passing(late, at(ids, places), tried, wanted(), found))
+        return false;
+    disk_adt::sort_ids(found);
+    const auto is_other = [&](u64 id) {
+        return !std::binary_search(found.begin(), found.end(), id);
+    };
+    ids.size = std::remove_if(ids.begin(), ids.end(), is_other) - ids.begin();
+    return true;
+}
+
+// The places of the rows that stay, as the steps leave them.
 bool trial::run(const part& some, u64 most, const id_list& ids, adt::vector<u64>& places) {
     rows.clear();
     if (!select_exprs(exprs, {.table = &table, .ids = &ids}, rows, &some.columns)) return false;
@@ -164,7 +179,6 @@ bool trial::run(const part& some, u64 most, const id_list& ids, adt::vector<u64>
             return false;
     places.size = 0;
     for (const dataset::row& row : rows.lines) places.push_back(row.id);
-    disk_adt::sort_ids(places);
     return true;
 }
 

@@ -15,30 +15,35 @@ namespace vor::db::sql {
 class trial {
 public:
     // shown: what these exprs show of the table.
-    trial(disk::db& database, const tab& table, const node& exprs, const result_columns& shown)
-        : database(database), table(table), exprs(exprs), shown(shown), own(shown.names.size) {}
+    trial(disk::db& database, const tab& table, const node& exprs, result_columns&& shown)
+        : database(database),
+          table(table),
+          exprs(exprs),
+          shown(std::move(shown)),
+          own(this->shown.names.size) {}
 
     // Takes the next step. False when it can't be tried, and then this is of no use any more.
     bool add(step& next);
 
-    bool has_tests() const { return tests.steps.size != 0; }  // filters or joins
+    bool has_tests() const { return tests.steps.size || late.steps.size; }  // filters or joins
     bool has_order() const { return orders.steps.size != 0; }
-    u64 columns_tested() const { return tests.columns.size; }
+    // Whether the tests name few of the columns that the select shows.
+    bool is_narrow() const { return tests.columns.size * 2 <= own; }
     // So many of the rows that the last step leaves are wanted.
     u64 wanted() const { return last->wanted; }
     // A later row may be refused: all must be tried, or that would go unseen.
     bool must_try_all() const { return may_fail; }
-    // An exists behind the order, which asks for each row alone, ends at the last one wanted.
-    bool goes_along_order() const { return goes_along; }
     // The last order as a where clause can find its first rows. It can't when no column stands
     // there.
-    first_wanted in_order(u64 count) const;
+    first_wanted first_in_order(u64 count) const;
 
     // Adds the rows that pass all tests, from the first one on that wasn't tried yet. Ends when
     // there are so many.
-    bool add_passing(const id_list& ids, u64& tried, u64 most, id_list& out);
-    // Leaves the first so many rows in the order, and perhaps others, where they stand.
-    bool keep_first(u64 count, id_list& ids);
+    bool add_passing(const id_list& ids, u64& tried, u64 most, id_list& out) {
+        return add_passing(tests, ids, tried, most, out);
+    }
+    // Leaves the first rows wanted in the order, and perhaps others, where they stand.
+    bool keep_first(id_list& ids);
 
 private:
     struct part {
@@ -54,6 +59,8 @@ private:
     bool add_order(step& next);
     bool add_join(const step& join, bool& is_sure);
     void add_names(const node& within, part& to) const;
+    bool add_passing(const part& some, const id_list& ids, u64& tried, u64 most, id_list& out);
+    bool keep_first_late(id_list& ids);
     bool run(const part& some, u64 most, const id_list& ids, adt::vector<u64>& places);
 
     disk::db& database;
@@ -64,10 +71,11 @@ private:
 
     part tests;
     part orders;
+    part late;  // an exists behind an order: it takes longer, and ends at the last row wanted
     const step* last = nullptr;
     first_wanted order = {};  // the last one
     bool may_fail = false;
-    bool goes_along = false;
+    bool has_join = false;
     dataset rows;  // that the steps run on
 };
 
