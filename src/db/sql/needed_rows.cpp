@@ -120,7 +120,7 @@ private:
             ids.resize(0);
             if (!find_where(first, ids)) return false;
             const bool are_all = first.got_all || ids.size < first.count;
-            if (are_all && ids.size <= few) {
+            if (are_all && ids.size <= few) {  // sooner read than tried
                 out.swap(ids);
                 return true;
             }

@@ -14,13 +14,13 @@ namespace vor::db::sql {
 
 class trial {
 public:
-    // shown: what these exprs show of the table.
-    trial(disk::db& database, const tab& table, const node& exprs, result_columns&& shown)
+    // columns: what these exprs show of the table.
+    trial(disk::db& database, const tab& table, const node& exprs, result_columns&& columns)
         : database(database),
           table(table),
           exprs(exprs),
-          shown(std::move(shown)),
-          own(this->shown.names.size) {}
+          shown(std::move(columns)),
+          own(shown.names.size) {}
 
     // Takes the next step. False when it can't be tried, and then this is of no use any more.
     bool add(step& next);
