@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "algorithm/crc.h"
+#include "algorithm/sort_by.h"
 #include "algorithm/utf8.h"
 
 using namespace vor::algorithm;
@@ -69,5 +70,24 @@ TEST(misc, utf8_both_ways) {
         u32 code = 1;
         EXPECT_EQ(decode_utf8(reinterpret_cast<const unsigned char*>(bad), code), 0xff);
         EXPECT_EQ(code, 0u);
+    }
+}
+
+TEST(misc, sorted_by_a_number_equal_items_stay_as_they_stand) {
+    struct item {
+        u64 number;
+        u64 place;
+    };
+    for (const u64 size : {0, 1, 2, 127, 128, 3000}) {
+        for (const u64 most : {u64{3}, u64{70000}, ~u64{0}}) {
+            SCOPED_TRACE(std::to_string(size) + " up to " + std::to_string(most));
+            std::vector<item> items(size), scratch(size);
+            for (u64 i = 0; i < size; ++i) items[i] = {rnd_bw(0, most), i};
+            sort_by([](const item& i) { return i.number; }, items.data(), size, scratch.data());
+            for (u64 i = 1; i < size; ++i) {
+                const item &a = items[i - 1], &b = items[i];
+                ASSERT_TRUE(a.number < b.number || (a.number == b.number && a.place < b.place));
+            }
+        }
     }
 }
