@@ -28,7 +28,11 @@ tree_core::tree_core(std::unique_ptr<node_store> store, node_layout layout, u16 
 }
 
 u64 tree_core::size() const {
-    return root() == no_node ? 0 : get_field<u64>(store_->view(root()), subtree_size_at);
+    if (root() == no_node) return 0;
+    const u64 size = get_field<u64>(store_->view(root()), subtree_size_at), most = store_->slots();
+    if (size <= most) return size;
+    store_->report_damage();
+    return most;  // who makes room for all of them gets it
 }
 
 void tree_core::set_balance(i64 pos, i8 balance) {

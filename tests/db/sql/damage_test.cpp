@@ -67,6 +67,21 @@ TEST(damage, of_the_last_row_stays_in_its_column) {
     EXPECT_EQ(e.run("select k, v from t where v > 4"), "k|v: 5|5; 6|6; 7|7");
 }
 
+// A root that counts more rows than the file can hold: there is no memory for so many.
+TEST(damage, of_the_count_of_rows_is_named) {
+    engine e;
+    ASSERT_EQ(e.run("create table t (k i32(true))"), "ok");
+    ASSERT_EQ(e.run("insert into t (k) values (5)"), "ok");
+    e.close();
+    std::fstream file("qdb/t/k.dt", std::ios::in | std::ios::out | std::ios::binary);
+    file.seekp(8 + disk_adt::subtree_size_at + 7).put(1);
+    file.close();
+    testing::internal::CaptureStdout();
+    e.open();
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "qdb/t/k.dt: damaged.\n");
+    EXPECT_EQ(e.run("select * from t"), "refused \"a damaged file keeps rows from being found.\"");
+}
+
 TEST(damage, keeps_new_columns_out_when_not_every_row_is_found) {
     engine e;
     ASSERT_EQ(e.run("create table t (k i32(true))"), "ok");
