@@ -26,7 +26,7 @@ bool refuse_value(const tab& table, tab_fd& column, const val& v) {
     // A direct-mapped column doesn't take all values of its type.
     if (!cell || !column.select(op_type::eq, *cell, {}, having))
         return tab_fd::refuse(column.name(), column.vi, v);
-    return column.refuse_repeat(table.name(), v);
+    return column.refuse_repeat(table.name(), *cell);  // of 7.5 an integer column has 7
 }
 
 // The same for the first value of many that doesn't fit.
