@@ -12,13 +12,13 @@ join_keys::join_keys(const dataset& set, u64 column, val_info partners) {
 }
 
 partner_search::partner_search(const dataset& set, u64 column, val_info kind)
-    : kind(set.kind(column)), keys(set, column, kind), places(1) {
+    : kind(kind), own(set.kind(column)), keys(set, column, kind), places(1) {
     for (u64 i = 0; i < keys.cells.size; ++i)
         if (!keys.cells[i]->is_null()) places.find_or_add(keys.cells[i], i);
 }
 
 bool partner_search::find(const dataset& other, u64 column, adt::vector<u64>& out) const {
-    const join_keys theirs(other, column, kind);
+    const join_keys theirs(other, column, own);
     if (!theirs.readable || !keys.readable) return false;
     out.reserve_raw(theirs.cells.size);
     out.size = 0;

@@ -29,6 +29,7 @@ public:
     bool find(const dataset& other, u64 column, adt::vector<u64>& out) const;
 
 private:
+    const val_info own;  // kind of the set's column
     const join_keys keys;
     key_table places;
 };
