@@ -39,7 +39,7 @@ bool trial::add(step& next) {
         if (may_fail || has_order()) return false;
         may_fail = !ends;
     }
-    const bool is_late = ends && has_order() && !has_join;
+    const bool is_late = ends && (has_order() || may_fail) && !has_join;
     part& to = is_late ? late : tests;
     to.steps.push_back(&next);
     add_names(next.part, to);
@@ -155,12 +155,14 @@ bool trial::keep_first(id_list& ids) {
 
 // Those for which the exists finds something, from the first one in the order on.
 bool trial::keep_first_late(id_list& ids) {
-    adt::vector<u64> places;
-    id_list found;
+    id_list in_order = ids, found;
+    if (has_order()) {
+        adt::vector<u64> places;
+        if (!run(orders, step::everything, ids, places)) return false;
+        in_order = at(ids, places);
+    }
     u64 tried = 0;
-    if (!run(orders, step::everything, ids, places) ||
-        !add_passing(late, at(ids, places), tried, wanted(), found))
-        return false;
+    if (!add_passing(late, in_order, tried, wanted(), found)) return false;
     disk_adt::sort_ids(found);
     const auto is_other = [&](u64 id) {
         return !std::binary_search(found.begin(), found.end(), id);

@@ -71,7 +71,9 @@ private:
 
     part tests;
     part orders;
-    part late;  // an exists behind an order: it takes longer, and ends at the last row wanted
+    // An exists behind an order, or behind tests that all rows must pass through: it takes longer,
+    // and ends at the last row wanted.
+    part late;
     const step* last = nullptr;
     first_wanted order = {};  // the last one
     bool may_fail = false;
