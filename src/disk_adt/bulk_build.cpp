@@ -121,8 +121,10 @@ inline char* balanced_writer::link(char* record, i64 parent, top_node left, top_
 bool balanced_writer::flush(stream& from) {
     if (!from.used) return sound;
     const u64 at = root_word + from.next * layout.rec_len() - from.used;
-    sound = sound && file.write(at, from.block.data, from.used);
-    if (!sound) util::refuse("error with i = %lu\n", written);
+    if (sound && !file.write(at, from.block.data, from.used)) {
+        sound = report_errno(data_path);
+        util::refuse("error with i = %lu\n", written);
+    }
     written += from.used / layout.rec_len();
     from.used = 0;
     return sound;
