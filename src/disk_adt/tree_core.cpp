@@ -304,10 +304,9 @@ void tree_core::cache(float ratio) {
 // Reads every node down to the level `limit`, and so makes the store load it. What others have in
 // memory is worth more than what somebody may need.
 void tree_core::traverse_cache_util_k(i64 pos, u16 level, u16 limit) {
-    if (!frame_pool::has_room()) return;
-    for (i64 child : {l_node(pos), r_node(pos)}) {
-        if (child != no_node && level < limit) traverse_cache_util_k(child, level + 1, limit);
-    }
+    if (level >= limit || !frame_pool::has_room()) return;
+    for (i64 child : {l_node(pos), r_node(pos)})
+        if (child != no_node) traverse_cache_util_k(child, level + 1, limit);
 }
 
 u64 row_id_at(const tree_core& tree, i64 pos) {
