@@ -43,13 +43,11 @@ public:
         if (first == r_line_range_expr) return find_places(out);
         if (first == r_line_inter_expr && find_distinct(shown, out)) return true;
         if (has_range) {
-            trial attempt(database, table, exprs, std::move(shown));
+            trial attempt(database, table, exprs, shown);
             if (add_up_to_first(attempt)) return find_first(attempt, out);
-            shown = {};
-            shown.read(exprs, table, outer);
         }
         if (first != r_line_inner_expr) return find_all(out);
-        trial attempt(database, table, exprs, std::move(shown));
+        trial attempt(database, table, exprs, shown);
         const bool is_worth_it = attempt.add(steps.front()) && attempt.is_narrow();
         return is_worth_it ? find_passing(attempt, out) : find_all(out);
     }
@@ -119,17 +117,16 @@ private:
             const first_wanted first = attempt.first_in_order(count);
             ids.resize(0);
             if (!find_where(first, ids)) return false;
-            const bool are_all = first.got_all || ids.size < first.count;
-            if (are_all && ids.size <= few) {  // sooner read than tried
+            if (first.got_all && ids.size <= few) {  // sooner read than tried
                 out.swap(ids);
                 return true;
             }
             if (has_order && tried != ids.size) passed.size = tried = 0;  // others stand in between
             if (!attempt.add_passing(ids, tried, enough, passed)) return false;
-            if (are_all || passed.size >= wanted) {
-                out = passed;
+            out = passed;
+            if (first.got_all || passed.size >= wanted) {
                 if (!attempt.keep_first(out)) return false;
-                if (are_all || out.size >= wanted) return true;
+                if (first.got_all || out.size >= wanted) return true;
             }
             // By the part that passed; in an order this is worth it for a small part of the table.
             const u64 more = std::clamp<u64>(3 * wanted / (out.size + 1), 2, 16);

@@ -30,11 +30,11 @@ bool trial::add(step& next) {
     last = &next;
     if (is_random(next.part)) return false;
     if (next.part.type == r_order) return add_order(next);
-    const outcome test = outcome_of(next);
-    if (test == outcome::unknown) return false;
+    bool is_sure;
+    if (!add_test(next, is_sure)) return false;
     // An exists in front of a "first 10" looks at no row behind the last one wanted.
     const bool ends = next.part.type == r_exists_expr && next.wanted != step::everything;
-    if (test == outcome::may_fail) {
+    if (!is_sure) {
         // What is said first depends on the order of rows and steps.
         if (may_fail || has_order()) return false;
         may_fail = !ends;
@@ -46,20 +46,18 @@ bool trial::add(step& next) {
     return true;
 }
 
-trial::outcome trial::outcome_of(const step& next) {
+bool trial::add_test(const step& next, bool& is_sure) {
     const node& part = next.part;
     const auto type_here = [&](const xstring& name) { return shown.type_of(name); };
-    bool is_sure;
-    if (part.type == r_line_inner_expr) {
-        if (!suits_each(part)) return outcome::unknown;
-        is_sure = never_fails(*child(part, r_expr), type_here);
-    } else if (part.type == r_exists_expr) {
+    if (part.type == r_expand_h) return !may_fail && add_join(next, is_sure);
+    if (part.type == r_exists_expr) {
         const node& select = *child(part, r_select);
         is_sure = never_fails(select, table_in(database, *select.first()), type_here);
-    } else if (part.type != r_expand_h || may_fail || !add_join(next, is_sure)) {
-        return outcome::unknown;
+        return true;
     }
-    return is_sure ? outcome::sure : outcome::may_fail;
+    if (part.type != r_line_inner_expr || !suits_each(part)) return false;
+    is_sure = never_fails(*child(part, r_expr), type_here);
+    return true;
 }
 
 bool trial::add_order(step& next) {

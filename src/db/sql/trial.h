@@ -15,12 +15,8 @@ namespace vor::db::sql {
 class trial {
 public:
     // columns: what these exprs show of the table.
-    trial(disk::db& database, const tab& table, const node& exprs, result_columns&& columns)
-        : database(database),
-          table(table),
-          exprs(exprs),
-          shown(std::move(columns)),
-          own(shown.names.size) {}
+    trial(disk::db& database, const tab& table, const node& exprs, const result_columns& columns)
+        : database(database), table(table), exprs(exprs), shown(columns), own(shown.names.size) {}
 
     // Takes the next step. False when it can't be tried, and then this is of no use any more.
     bool add(step& next);
@@ -51,11 +47,9 @@ private:
         adt::vector<u64> columns;  // that they name
     };
 
-    // Of a filter or join: whether it can be tried, and whether it may be refused at some row or,
-    // as an exists does, say why it fails.
-    enum class outcome : u8 { unknown, sure, may_fail };
-
-    outcome outcome_of(const step& next);
+    // Filters and joins. False when it can't be tried. is_sure: it is refused at no row and, as an
+    // exists can, never says why it fails.
+    bool add_test(const step& next, bool& is_sure);
     bool add_order(step& next);
     bool add_join(const step& join, bool& is_sure);
     void add_names(const node& within, part& to) const;
