@@ -27,9 +27,9 @@ enum class op_type : i32 {
     nth = 14,       // the row at position a
     first = 15,
     last = 16,
-    range = 17,    // the rows at positions a to b, both included
-    first_k = 18,  // the first a rows, or all there are, from the row with the id b on
-    last_k = 19,
+    range = 17,     // the rows at positions a to b, both included
+    first_k = 18,   // the first a rows, or all there are, from the row with the id b on
+    last_k = 19,    // the last a rows, or all there are, in front of the row with the id b if not 0
     one_each = 20,  // the first row of each value
 };
 

@@ -11,9 +11,10 @@ bool select_at(const disk_adt::tree_core& rows, op_type op, u64 a, u64 b, adt::v
     u64 from = s.from == selection::open ? 1 : a;
     u64 to = s.to == selection::open ? size : s.to == selection::at_a ? a : b;
     if (op == op_type::first_k && b > 1) from += disk_adt::rank_of(rows, b);
+    if (op == op_type::last_k && b) to = disk_adt::rank_of(rows, b);
     if (from == 0 || from > size || to < from) return false;
     if (s.most != selection::every) {
-        const u64 most = std::min(s.most == selection::one ? 1 : a, size);
+        const u64 most = std::min(s.most == selection::one ? 1 : a, to);
         if (most == 0) return false;
         (s.from_end ? from : to) = s.from_end ? to - most + 1 : from + most - 1;
     }

@@ -71,7 +71,8 @@ private:
             table.find_range_id(disk::op_type::range, val(from + 1), val(to), out);
             return true;
         }
-        if (!find_where({needed_by(range)}, out)) return false;
+        const auto [most, from_end] = needed_by(range);
+        if (!find_where({.count = most, .descending = from_end}, out)) return false;
         const auto [from, to] = places_of(range, out.size);
         std::copy(out.begin() + from, out.begin() + to, out.begin());
         out.resize(to - from);
@@ -91,13 +92,17 @@ private:
         return true;
     }
 
-    // The steps in front of a "first 10". False when there is none, or one of them can't be tried.
+    // The steps in front of a "first 10" or "last 10". False when there is none, or one of them
+    // can't be tried.
     bool add_up_to_first(trial& attempt) {
         for (step& next : steps) {
             if (!attempt.add(next)) return false;
-            if (next.wanted == everything) continue;
+            const auto [wanted, from_end] = next.wanted;
+            if (wanted == everything) continue;
+            // From the end, another row could be refused first.
+            if (from_end && attempt.must_try_all() && !attempt.has_order()) return false;
             // So many take longer to find and put in order twice than all take to read.
-            const bool are_many = next.wanted > many && next.wanted > table.rows() / 8;
+            const bool are_many = wanted > many && wanted > table.rows() / 8;
             return !(are_many && attempt.has_tests() && attempt.has_order());
         }
         return false;
@@ -105,12 +110,13 @@ private:
 
     // Tries ever more rows until enough of them pass.
     bool find_first(trial& attempt, id_list& out) const {
-        const u64 wanted = attempt.wanted();
+        const u64 wanted = attempt.wanted().most;
         if (!attempt.has_tests())
             return find_where(attempt.first_in_order(wanted), out) && attempt.keep_first(out);
         const u64 few = std::max<u64>(first_tried, wanted);
         const bool has_order = attempt.has_order();
-        const u64 enough = has_order || attempt.must_try_all() ? everything : wanted;
+        const disk::portion enough =
+            has_order || attempt.must_try_all() ? disk::portion() : attempt.wanted();
         u64 count = attempt.must_try_all() || runs_once() ? everything : few;
         id_list ids, passed;
         for (u64 tried = 0;;) {
@@ -149,9 +155,9 @@ private:
         if (all > many) {
             u64 tried = 0;
             ids.resize(many);
-            if (!attempt.add_passing(ids, tried, everything, out)) return false;
+            if (!attempt.add_passing(ids, tried, {}, out)) return false;
             ids.resize(all);  // they are still there
-            if (out.size <= tried / 4) return attempt.add_passing(ids, tried, everything, out);
+            if (out.size <= tried / 4) return attempt.add_passing(ids, tried, {}, out);
         }
         out.swap(ids);
         return true;

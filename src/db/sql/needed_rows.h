@@ -6,7 +6,8 @@
 // Filters and joins look at each row alone and leave the others in their order, so the order might
 // as well come first. Then it is enough to try the first rows in that order (trial.h), and ever
 // more of them until ten are left. Afterwards the select reads whole rows of these, and all its
-// steps run on them.
+// steps run on them. A "last 10" needs the first ten of the opposite order or, without an order,
+// tries the last rows first.
 //
 // All rows are tried when a later one could be refused (sure_expr.h), which would go unseen.
 // Without a "first 10" only a filter right behind the select is tried: mostly it drops many rows.

@@ -60,11 +60,16 @@ bool order_walk::look_at(u64 most, id_list& out) {
 // Without an order by: the rows of a single range, or of the whole table.
 bool order_walk::look_at_first(u64 most, id_list& out) {
     if (fulfilled) {
-        first.got_all = way.find_few({most}, out);
+        first.got_all = way.find_few({most, first.descending}, out);
         return first.got_all || out.size >= first.count;
     }
-    table.find_range_id(op_type::first_k, val(most), val(stretch.first), out);
-    first.got_all = out.size < most || out[out.size - 1] >= stretch.last;
+    if (first.descending) {
+        table.find_range_id(op_type::last_k, val(most), val(stretch.last + 1), out);
+        first.got_all = out.size < most || out[0] <= stretch.first;
+    } else {
+        table.find_range_id(op_type::first_k, val(most), val(stretch.first), out);
+        first.got_all = out.size < most || out[out.size - 1] >= stretch.last;
+    }
     return keeps_enough(out) || first.got_all;
 }
 

@@ -28,15 +28,18 @@ bool columns_of(const dataset& set, const node& list, adt::vector<u64>& out) {
     return true;
 }
 
-// Of the ordered rows only the first ones stay.
-bool eval_order(const node& order, dataset& set, u64 wanted) {
+// Of the ordered rows only those wanted stay. The last ones are the first of the opposite order,
+// which is exactly the reverse.
+bool eval_order(const node& order, dataset& set, disk::portion wanted) {
     if (has_literal(order, "rand")) {
         set.shuffle();
         return true;
     }
     adt::vector<u64> keys;
     if (!columns_of(set, order, keys)) return false;
-    return set.order_by(keys, has_literal(order, "desc"), wanted);
+    set.order_by(keys, has_literal(order, "desc") != wanted.from_end, wanted.most);
+    if (wanted.from_end) std::reverse(set.lines.begin(), set.lines.end());
+    return true;
 }
 
 bool eval_project(const node& project, dataset& set) {
@@ -242,9 +245,12 @@ bool eval_union(const step& next, dataset& set) {
 
 }  // namespace
 
-u64 needed_by(const node& part) {
-    const u64 end = part.type == r_line_range_expr ? places_of(part, step::everything).to : 0;
-    return end ? end : step::everything;
+disk::portion needed_by(const node& part) {
+    if (part.type != r_line_range_expr) return {};
+    const auto [from, to] = places_of(part, step::everything);
+    const bool from_end = has_literal(part, "last");
+    const u64 most = from_end ? to - from : to;
+    return most ? disk::portion{most, from_end} : disk::portion();
 }
 
 step_list steps_of(disk::db& database, const node& select, const row_scope* outer) {
@@ -266,11 +272,11 @@ step_list steps_of(disk::db& database, const node& select, const row_scope* oute
     return out;
 }
 
-bool step::run(dataset& set, u64 most) {
+bool step::run(dataset& set, disk::portion needed) {
     const node* condition = child(part, r_expr);
     switch (part.type) {
         case r_order:
-            return eval_order(part, set, most);
+            return eval_order(part, set, needed);
         case r_line_inter_expr:
             return condition ? eval_all_each(*condition, set) : drop_repeated(set);
         case r_line_adj_expr:
@@ -280,7 +286,7 @@ bool step::run(dataset& set, u64 most) {
         case r_line_range_expr:
             return eval_line_range(part, set);
         case r_exists_expr:
-            return eval_exists(*this, set, most);
+            return eval_exists(*this, set, needed.from_end ? everything : needed.most);
         case r_group:
             return eval_group(part, set);
         case r_recompute:

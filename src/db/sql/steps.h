@@ -21,24 +21,25 @@ struct step {
     disk::db& database;
     const row_scope* outer;
     const node& part;  // r_order, r_line_inner_expr, r_group ..., r_expand_h, r_into_expr, r_export
-    // Of the rows that it leaves, those behind it need the first so many.
-    u64 wanted = everything;
+    // Of the rows that it leaves, those behind it need the first so many, or the last.
+    disk::portion wanted = {};
 
     // What stays from one run to the next: what a join has read; whether it was told why a nested
     // select fails, which is the same for all rows.
     std::unique_ptr<join_partners> partners = nullptr;
     bool has_told = false;
 
-    // Everything but r_into_expr and r_export. Of the rows that it leaves, those behind the first
-    // so many may be missing. False: the statement is refused.
-    bool run(disk::dataset& set, u64 most);
+    // Everything but r_into_expr and r_export. Of the rows that it leaves, those that aren't needed
+    // may be missing. False: the statement is refused.
+    bool run(disk::dataset& set, disk::portion needed);
 };
 
 // Those of a select, or of a select_one within another.
 using step_list = std::list<step>;
 step_list steps_of(disk::db& database, const node& select, const row_scope* outer);
 
-// So many of the rows in front of it a step needs: the k of "first k", "nth k" and "range i k".
-u64 needed_by(const node& part);
+// The rows in front of it that a step needs: the first k for "first k", "nth k" and "range i k",
+// the last k for "last k".
+disk::portion needed_by(const node& part);
 
 }  // namespace vor::db::sql

@@ -32,8 +32,10 @@ bool trial::add(step& next) {
     if (next.part.type == r_order) return add_order(next);
     bool is_sure;
     if (!add_test(next, is_sure)) return false;
-    // An exists in front of a "first 10" looks at no row behind the last one wanted.
-    const bool ends = next.part.type == r_exists_expr && next.wanted != step::everything;
+    // An exists in front of a "first 10" looks at no row behind the last one wanted. In front of a
+    // "last 10" it needn't, either, when it can't fail.
+    const bool ends = next.part.type == r_exists_expr && next.wanted.most != step::everything &&
+                      (is_sure || !next.wanted.from_end);
     if (!is_sure) {
         // What is said first depends on the order of rows and steps.
         if (may_fail || has_order()) return false;
@@ -110,6 +112,7 @@ void trial::add_names(const node& within, part& to) const {
 
 first_wanted trial::first_in_order(u64 count) const {
     first_wanted out = order;
+    out.descending = order.descending != wanted().from_end;
     out.count = has_order() && !order.by.length ? step::everything : count;
     return out;
 }
@@ -117,14 +120,17 @@ first_wanted trial::first_in_order(u64 count) const {
 // ---- What they leave
 
 // A portion at a time, in small memory that is used again.
-bool trial::add_passing(const part& some, const id_list& ids, u64& tried, u64 most, id_list& out) {
+bool trial::add_passing(const part& some, const id_list& ids, u64& tried, disk::portion needed,
+                        id_list& out) {
     id_list portion;
     adt::vector<u64> places;
+    const auto [most, from_end] = needed;
     for (; tried < ids.size && out.size < most; tried += portion.size) {
         portion.resize(std::min<u64>({ids.size - tried, std::max(most, 4 * tried), rows_tested}));
-        std::copy_n(ids.begin() + tried, portion.size, portion.begin());
-        if (!run(some, most == step::everything ? most : most - out.size, portion, places))
-            return false;
+        const u64 from = from_end ? ids.size - tried - portion.size : tried;
+        std::copy_n(ids.begin() + from, portion.size, portion.begin());
+        if (!run(some, {most - out.size, from_end}, portion, places)) return false;
+        if (from_end) std::reverse(places.begin(), places.end());
         for (const u64 i : places) out.push_back(portion[i]);
     }
     return true;
@@ -132,10 +138,14 @@ bool trial::add_passing(const part& some, const id_list& ids, u64& tried, u64 mo
 
 bool trial::keep_first(id_list& ids) {
     if (late.steps.size) return keep_first_late(ids);
-    if (!has_order()) ids.size = std::min(ids.size, wanted());
+    const auto [most, from_end] = wanted();
+    if (!has_order()) {
+        ids.size = std::min(ids.size, most);
+        if (from_end) std::reverse(ids.begin(), ids.end());  // the last one was tried first
+    }
     // Of many rows, all are read in the time that it takes to put them in order twice.
-    if (ids.size <= (wanted() > rows_tested ? 4 * wanted() : wanted())) return true;
-    const u64 block = wanted() + std::max<u64>(2 * wanted(), rows_ordered);
+    if (ids.size <= (most > rows_tested ? 4 * most : most)) return true;
+    const u64 block = most + std::max<u64>(2 * most, rows_ordered);
     // The table is read from its beginning to its end: of a block of rows and the best before them
     // the best stay.
     const disk::row_order in_table = disk::in_order(ids);
@@ -156,7 +166,7 @@ bool trial::keep_first_late(id_list& ids) {
     id_list in_order = ids, found;
     if (has_order()) {
         adt::vector<u64> places;
-        if (!run(orders, step::everything, ids, places)) return false;
+        if (!run(orders, {}, ids, places)) return false;
         in_order = at(ids, places);
     }
     u64 tried = 0;
@@ -170,13 +180,16 @@ bool trial::keep_first_late(id_list& ids) {
 }
 
 // The places of the rows that stay, as the steps leave them.
-bool trial::run(const part& some, u64 most, const id_list& ids, adt::vector<u64>& places) {
+bool trial::run(const part& some, disk::portion needed, const id_list& ids,
+                adt::vector<u64>& places) {
     rows.clear();
     if (!select_exprs(exprs, {.table = &table, .ids = &ids}, rows, &some.columns)) return false;
     for (u64 i = 0; i < ids.size; ++i) rows.row_at(i).id = i;
-    for (step* next : some.steps)
-        if (!next->run(rows, next == some.steps[some.steps.size - 1] ? most : step::everything))
+    for (step* next : some.steps) {
+        if (rows.empty()) break;  // a later step could be refused before an earlier one
+        if (!next->run(rows, next == some.steps[some.steps.size - 1] ? needed : disk::portion()))
             return false;
+    }
     places.size = 0;
     for (const dataset::row& row : rows.lines) places.push_back(row.id);
     return true;

@@ -25,20 +25,20 @@ public:
     bool has_order() const { return orders.steps.size != 0; }
     // Whether the tests name few of the columns that the select shows.
     bool is_narrow() const { return tests.columns.size * 2 <= own; }
-    // So many of the rows that the last step leaves are wanted.
-    u64 wanted() const { return last->wanted; }
+    // Of the rows that the last step leaves these are wanted.
+    disk::portion wanted() const { return last->wanted; }
     // A later row may be refused: all must be tried, or that would go unseen.
     bool must_try_all() const { return may_fail; }
     // The last order as a where clause can find its first rows. It can't when no column stands
     // there.
     first_wanted first_in_order(u64 count) const;
 
-    // Adds the rows that pass all tests, from the first one on that wasn't tried yet. Ends when
-    // there are so many.
-    bool add_passing(const id_list& ids, u64& tried, u64 most, id_list& out) {
-        return add_passing(tests, ids, tried, most, out);
+    // Adds the rows that pass all tests, from the first one on that wasn't tried yet, or from the
+    // last one back. Ends when there are so many.
+    bool add_passing(const id_list& ids, u64& tried, disk::portion needed, id_list& out) {
+        return add_passing(tests, ids, tried, needed, out);
     }
-    // Leaves the first rows wanted in the order, and perhaps others, where they stand.
+    // Leaves the rows wanted in the order, and perhaps others, where they stand.
     bool keep_first(id_list& ids);
 
 private:
@@ -53,9 +53,10 @@ private:
     bool add_order(step& next);
     bool add_join(const step& join, bool& is_sure);
     void add_names(const node& within, part& to) const;
-    bool add_passing(const part& some, const id_list& ids, u64& tried, u64 most, id_list& out);
+    bool add_passing(const part& some, const id_list& ids, u64& tried, disk::portion needed,
+                     id_list& out);
     bool keep_first_late(id_list& ids);
-    bool run(const part& some, u64 most, const id_list& ids, adt::vector<u64>& places);
+    bool run(const part& some, disk::portion needed, const id_list& ids, adt::vector<u64>& places);
 
     disk::db& database;
     const tab& table;

@@ -62,7 +62,7 @@ private:
 
     std::string shown() { return word({"*", "*", "g, f, c, b, a", "k, a / b as b, c, [f], g"}); }
     std::string first() {
-        return below(3) ? word({" first ", " first ", " range 2 "}) + std::to_string(1 + below(6))
+        return below(3) ? word({" first ", " last ", " range 2 "}) + std::to_string(1 + below(6))
                         : "";
     }
 

@@ -88,7 +88,7 @@ private:
         out = "select " + out + " from t " + (below(6) ? where : "");
         if (all && below(4))
             out += " order by " + any().name + word({"", "", ", k"}) + word({" asc", " desc"});
-        return below(3) ? out + word({" first ", " first ", " range 3 "}) + number(12) : out;
+        return below(3) ? out + word({" first ", " last ", " range 3 "}) + number(12) : out;
     }
 
     std::string chain(int depth) {
@@ -171,10 +171,11 @@ TEST(race, follows_a_column_as_long_as_it_counts_up) {
              "truncate table t",
          }) {
         SCOPED_TRACE(change);
-        for (const char* order : {"", " order by odd desc", " order by odd asc"}) {
+        for (const char* order :
+             {" first 1", " last 1", " order by odd desc first 1", " order by odd asc first 1"}) {
             for (const char* up : {"up > 40", "up < 20", "30 < up <= 45"}) {
                 const std::string select =
-                    std::string("select * from t where odd == 1 && ") + up + order + " first 1";
+                    std::string("select * from t where odd == 1 && ") + up + order;
                 const std::string alone = e.run(select);
                 set_sizes({"race"}, true);
                 EXPECT_EQ(e.run(select), alone) << select;
