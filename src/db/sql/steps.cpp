@@ -236,6 +236,11 @@ bool eval_exists(step& exists, dataset& set, u64 wanted) {
     return kept.apply();
 }
 
+// A "first 10" behind it might as well stand in front, where it saves more work.
+bool keeps_rows(const node& part) {
+    return part.type == r_project || part.type == r_rename;
+}
+
 bool eval_union(const step& next, dataset& set) {
     dataset other;
     if (!eval_select(next.database, *child(next.part, r_select_one), other, next.outer))
@@ -256,8 +261,13 @@ disk::portion needed_by(const node& part) {
 step_list steps_of(disk::db& database, const node& select, const row_scope* outer) {
     step_list out;
     const auto add = [&](const node& part) {
-        if (!out.empty()) out.back().wanted = needed_by(part);
-        out.push_back({database, outer, part});
+        auto at = out.end();
+        if (part.type == r_line_range_expr)
+            while (at != out.begin() && keeps_rows(std::prev(at)->part)) --at;
+        // An exists that it meets there still tells why it fails at a later row.
+        if (at != out.begin() && (at == out.end() || std::prev(at)->part.type != r_exists_expr))
+            std::prev(at)->wanted = needed_by(part);
+        out.insert(at, {database, outer, part});
     };
     const node* into = nullptr;  // of what the first part leaves
     for (const node& part : children(select)) {
