@@ -4,6 +4,8 @@
 
 #include "db/sql/condition.h"
 #include "db/sql/evaluators.h"
+#include "db/sql/steps.h"
+#include "db/sql/sure_expr.h"
 #include "util/refuse.h"
 #include "util/threshold.h"
 
@@ -27,6 +29,23 @@ adt::vector<val> values_for(const dataset& rows, u64 key, val_info type) {
     return values;
 }
 
+// Whether a step leaves the rows of each key as it would without all others, and can't be refused
+// at one of them. columns: what stands in front of it; then what it leaves.
+bool suits_each_key(const node& step, result_columns& columns) {
+    const auto type_here = [&](const xstring& name) { return columns.type_of(name); };
+    const node* expr = child(step, r_expr);
+    switch (step.type) {
+        case r_order:
+            return !is_random(step);
+        case r_line_inner_expr:
+            return suits_each(step) && never_fails(*expr, type_here);
+        case r_group:  // its keys are stored columns still
+            return is_sure_total(*expr, type_here) && columns.group(step);
+        default:
+            return false;
+    }
+}
+
 }  // namespace
 
 join_partners::join_partners(disk::db& database, const node& clause, const row_scope* outer)
@@ -42,15 +61,22 @@ join_partners::join_partners(disk::db& database, const node& clause, const row_s
 result_columns::column join_partners::index_for(const val_info& key) const {
     const tab* table = table_in(database, select);
     result_columns shown;
-    if (!table || sought * rows_for_a_search > table->rows() || child(select, r_dataset_post) ||
+    if (!table || sought * rows_for_a_search > table->rows() ||
         !shown.read(*child(select, r_exprs), *table, outer))
         return {};
+    for (const step& next : steps_of(database, select, outer))
+        if (!suits_each_key(next.part, shown)) return {};
     const u64 at = shown.index_of(theirs);
     if (at == dataset::npos) return {};
     const val_info type = shown.columns[at].type();
     const bool suits =
         key.is_string() ? !type.is_temporal() : !(key.is_temporal() && type.is_string());
     return suits ? shown.columns[at] : result_columns::column();
+}
+
+bool join_partners::read_all() {
+    are_all = true;
+    return eval_select(database, select, partners, outer);
 }
 
 // At least the first partner of each of these rows.
@@ -64,16 +90,19 @@ bool join_partners::find(const dataset& rows) {
     partners.clear();
     result_columns::column by;
     if (key != dataset::npos && !ends) by = index_for(rows.kind(key));
-    are_all = !by.table;
-    if (are_all) return eval_select(database, select, partners, outer);
+    if (!by.table) return read_all();
 
     adt::vector<val> values = values_for(rows, key, by.type());
     id_list ids, one;
+    step_list steps = steps_of(database, select, outer);
     const node* where = child(select, r_where);
-    if (where && child(*where, r_where_cond)) {
+    if (child(*where, r_where_cond) || !steps.empty()) {
         value_list having(*by.table, by.stored, std::move(values), false);
+        // Steps need all rows of a key, not only the first. Many are sooner read with the others.
+        const u64 few = by.table->rows() / std::max<u64>(rows_for_a_search, 1);
+        if (id_list all; !steps.empty() && !having.find(all, few)) return read_all();
         if (!select_where(database, by.table, where, ids, outer, nullptr, &having)) return false;
-        sought += ids.size;  // all that have a key are read, not only the first
+        sought += ids.size;
     } else {
         for (const val& v : values) {
             one.resize(0);
@@ -81,8 +110,11 @@ bool join_partners::find(const dataset& rows) {
             if (one.size) ids.push_back(one[0]);
         }
     }
-    return select_exprs(*child(select, r_exprs), {.table = by.table, .ids = &ids, .scope = outer},
-                        partners);
+    if (!select_exprs(*child(select, r_exprs), {.table = by.table, .ids = &ids, .scope = outer},
+                      partners))
+        return false;
+    return std::all_of(steps.begin(), steps.end(),
+                       [&](step& next) { return next.run(partners, next.wanted); });
 }
 
 // Whether the last search found a partner for each of these rows: it did for those that passed a

@@ -1,8 +1,8 @@
 // "join (select * from u on cust == uid)": each row meets the first one of the other select that
 // has its key.
 //
-// Where few rows look for partners, the index of uid finds them; else the other select runs as it
-// stands, once for all rows that will come.
+// Where few rows look for partners, the index of uid finds them, and steps of the other select run
+// on these alone; else it runs as it stands, once for all rows that will come.
 
 #pragma once
 
@@ -23,6 +23,7 @@ public:
 private:
     bool are_known(const dataset& rows) const;
     bool find(const dataset& rows);
+    bool read_all();
     result_columns::column index_for(const disk::val_info& key) const;
 
     disk::db& database;

@@ -56,6 +56,19 @@ void result_columns::add(const result_columns& partners, bool are_known) {
     for (u64 c = 0; c < partners.names.size; ++c) add(partners.names[c], partners.columns[c]);
 }
 
+bool result_columns::group(const node& group) {
+    result_columns left;
+    for (const node& key : children(group)) {
+        if (key.type != r_field_name) continue;
+        const u64 at = index_of(key);
+        if (at == dataset::npos) return false;
+        left.add(fot_name(key), columns[at]);
+    }
+    left.add(name_of_expr(*child(group, r_expr)), {});
+    *this = std::move(left);
+    return true;
+}
+
 // One with exactly this name would come before one in brackets.
 u64 result_columns::index_of(const node& name) const {
     const u64 at = column_of(names, name);

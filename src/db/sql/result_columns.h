@@ -25,6 +25,8 @@ struct result_columns {
 
     // Those of a join's partners; are_known: there are no others.
     void add(const result_columns& partners, bool are_known);
+    // Leaves what a group does. False when one of its keys isn't certain.
+    bool group(const node& group);
     // What column_of will find; npos, too, when that isn't certain.
     u64 index_of(const node& name) const;
     // Of all columns with that name; not valid when they differ.

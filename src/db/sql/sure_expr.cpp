@@ -150,6 +150,18 @@ bool never_fails(const node& expr, const type_finder& type_of) {
     return of(*expr.first(), type_of) != known::nothing;
 }
 
+bool is_sure_total(const node& expr, const type_finder& type_of) {
+    const node* call = only(*expr.first(), r_fn_expr);
+    const node* argument = call ? child(*call, r_arg_lst) : nullptr;
+    if (!argument || !argument->single()) return false;
+    const known values = of(*argument, type_of);
+    const xstring_view fn = call->first()->text();
+    if (fn == "avg") return values >= known::number;
+    const node* name = only(*argument, r_field_name);
+    return (fn == "count" || fn == "sum" || fn == "min" || fn == "max") &&
+           (values != known::nothing || (name && type_of(fot_name(*name)).is_valid()));
+}
+
 type_finder types_in(const disk::tab& table) {
     return [&table](const xstring& name) {
         disk::val_info type;

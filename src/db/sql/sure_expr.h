@@ -29,6 +29,9 @@ type_finder types_in(const disk::tab& table);
 // Whatever these columns hold, the expression has a value for each row or is NULL.
 bool never_fails(const node& expr, const type_finder& type_of);
 
+// Whether it is one value for any rows: sum(a * b).
+bool is_sure_total(const node& expr, const type_finder& type_of);
+
 // Whether a select within an exists shows a row for each one that it finds. table: its own, or
 // null; around: the columns that it names beside those of its table.
 bool shows_each_row(const node& select, const disk::tab* table, const type_finder& around);

@@ -101,8 +101,17 @@ private:
         const std::string mine = below(40) ? any().name : "no";
         const std::string theirs = below(2) ? any().name : mine;
         return " join (select " + word({"*", "*", "*", "k, " + theirs, "b as a, a as b, f as g"}) +
-               " from " + word({"few", "many", "many"}) + where() + " on " + mine +
+               " from " + word({"few", "many", "many"}) + where() + behind(theirs) + " on " + mine +
                " == " + theirs + ")";
+    }
+    // Steps within a join.
+    std::string behind(const std::string& key) {
+        std::string out;
+        while (below(3) == 0)
+            out += word({" order by " + key + " asc", " order by c, b desc", " inner on " + test(),
+                         " group " + word({"sum", "avg", "max", "first"}) + "(b) as n by " + key,
+                         " group count(g) as b by a, " + key, " first 20", " adj on k > _k"});
+        return out;
     }
 
     std::string exists() {
