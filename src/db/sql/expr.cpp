@@ -145,6 +145,12 @@ bool unknown_field(const xstring& name) {
     return util::refuse("not exists field named %.*s\n", name);
 }
 
+// The table may have it: select name from emp order by pay asc.
+bool unknown_in_result(const xstring& name) {
+    unknown_field(name);
+    return util::refuse("what follows a select sees only what it shows.\n");
+}
+
 bool eval_field(const node& field, const row_source& rows, col& out) {
     const node& name_node = *field.first();
     const xstring name = fot_name(name_node);
@@ -155,7 +161,7 @@ bool eval_field(const node& field, const row_source& rows, col& out) {
     if (rows.set) {
         const u64 column =
             rows.each ? last_index_of(*rows.set, name) : column_of(rows.set->names, name_node);
-        if (column == dataset::npos) return unknown_field(name);
+        if (column == dataset::npos) return unknown_in_result(name);
         out.resize(rows.rows());
         for (u64 i = 0; i < rows.rows(); ++i) {
             const dataset::row& line = rows.set->row_at(rows.from + i);
@@ -402,7 +408,7 @@ u64 column_of(const disk::name_list& columns, const node& name) {
 
 bool find_column(const dataset& set, const node& name, u64& out) {
     out = column_of(set.names, name);
-    return out != dataset::npos || unknown_field(fot_name(name));
+    return out != dataset::npos || unknown_in_result(fot_name(name));
 }
 
 xstring stored_name(const xstring& name) {
