@@ -2,9 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
+#include <random>
 
 #include "db/fn_case.h"
+#include "db/fn_list.h"
+#include "util/refuse.h"
 
 using namespace vor::db::disk;
 
@@ -55,6 +59,53 @@ TEST(fn, contract) {
          "unsupport function reg_match\n"},
     };
     for (const fn_case& c : cases) check(c);
+}
+
+// What a select of the first rows relies on.
+TEST(fn, rows_stand_alone) {
+    const vor::date far_day{65535, 12, 31};
+    const vor::time noon{12, 0, 0, 0}, long_time{255, 59, 59, 0};
+    const dataset::col kinds[] = {
+        column({val(), val(u8{0}), val(u8{3}), val(u8{255})}),
+        column({val(), val(INT64_MIN), val(i64{-1}), val(i64{3})}),
+        column({val(), val(std::nan("")), val(-1e300), val(2.5)}),
+        column({val(), str(""), str("2024-02-30"), str("2024-02-29 01:02:03")}),
+        column({val(), val(vor::date()), val(far_day), val(vor::date{2024, 2, 29})}),
+        column({val(), val(vor::time()), val(noon), val(long_time)}),
+        column({val(), val(vor::date_time()), val(vor::date_time{far_day, noon})}),
+    };
+    const vor::util::muted quiet;
+    std::mt19937 dice;
+#define VOR_NAME(name) #name,
+    for (const char* name : {VOR_ROW_FN_LIST(VOR_NAME)}) {
+        SCOPED_TRACE(name);
+        const vor::db::fn_evaluator eval = vor::db::find_fn(name);
+        u64 taken = 0;
+        for (u64 n = 1; n < 512; ++n) {  // a digit for each argument
+            constexpr u64 rows = 8;
+            vor::adt::vector<dataset::col> all, alone[rows];
+            for (u64 digits = n; digits % 8; digits /= 8) {
+                const dataset::col& kind = kinds[digits % 8 - 1];
+                all.push_back({});
+                for (u64 r = 0; r < rows; ++r) {
+                    all[all.size - 1].add(r, kind.values[dice() % kind.rows()]);
+                    alone[r].push_back(column({all[all.size - 1].values[r]}));
+                }
+            }
+            dataset::col out;
+            const bool done = eval(out, all);
+            taken += done;
+            for (u64 r = 0; r < rows; ++r) {
+                dataset::col one;
+                ASSERT_TRUE(eval(one, alone[r]) == done || one.val_at(0).is_null());
+                if (done) {
+                    ASSERT_EQ(show(one.val_at(0), true), show(out.val_at(r), true));
+                }
+            }
+        }
+        EXPECT_GT(taken, 0);
+    }
+#undef VOR_NAME
 }
 
 TEST(fn, aggregates) {

@@ -3,125 +3,27 @@
 #include <algorithm>
 
 #include "db/disk/tab.h"
+#include "db/fn.h"
 #include "db/fn_list.h"
 #include "db/sql/expr.h"
 #include "db/sql/literals.h"
+#include "util/refuse.h"
 
 namespace vor::db::sql {
 
+using disk::col_op;
+using disk::column_type;
+using disk::val;
+using disk::val_info;
+using col = dataset::col;
+
 namespace {
 
-// What is known of a part's values. Operators take all numbers, except for those on bits, and
-// logic takes what comparisons give.
-enum class known : u8 { nothing, text, number, verdict };
+constexpr val_info verdict = column_type<u8>::info;  // of comparisons and logic
 
-known of_type(disk::val_info type) {
-    return type.is_numeric() ? known::number : type.is_string() ? known::text : known::nothing;
-}
-
-known of(const node& part, const type_finder& types);
-
-// Functions that give each row what they would give it alone, and what they take for sure: so many
-// arguments of a kind.
-struct function {
-    xstring_view name;
-    known argument = known::nothing;
-    u64 count = 0;
-    known result = known::nothing;
-};
-#define VOR_MATH(name) function{#name, known::number, 1, known::number},
-constexpr function functions[] = {
-    VOR_MATH_FN_LIST(VOR_MATH) VOR_MATH(abs)  // of <cmath>
-    {"contain", known::text, 2, known::verdict},
-    {"starts", known::text, 2, known::verdict},
-    {"ends", known::text, 2, known::verdict},
-    {"length", known::text, 1, known::number},
-    {"find_first", known::text, 2, known::number},
-    {"find_last", known::text, 2, known::number},
-    {"lcase", known::text, 1, known::text},
-    {"ucase", known::text, 1, known::text},
-    {"trim", known::text, 1, known::text},
-    {"reg_match", known::text, 2, known::number},
-    {"substr"},
-    {"year_of"},
-    {"month_of"},
-    {"day_of"},
-    {"weekday"},
-};
-#undef VOR_MATH
-
-const function* function_of(const node& call) {
-    const xstring_view name = call.first()->text();
-    const function* at = std::begin(functions);
-    while (at != std::end(functions) && !(at->name == name)) ++at;
-    return at == std::end(functions) ? nullptr : at;
-}
-
-known of_call(const node& call, const type_finder& types) {
-    const function* fn = function_of(call);
-    const node* arguments = child(call, r_arg_lst);
-    if (!fn || !arguments) return known::nothing;
-    u64 count = 0;
-    for (const node& part : children(*arguments)) {
-        if (part.type != r_expr) continue;
-        const known argument = of(part, types);
-        if (argument == known::nothing || std::min(argument, known::number) != fn->argument)
-            return known::nothing;
-        ++count;
-    }
-    return count == fn->count ? fn->result : known::nothing;
-}
-
-known of_primary(const node& primary, const type_finder& types) {
-    const node& part = primary.single() ? *primary.first() : *child(primary, r_expr);
-    if (part.type == r_constant) return of_type(eval_constant(part).info());
-    if (part.type == r_expr) return of(part, types);
-    if (part.type == r_fn_expr) return of_call(part, types);
-    return part.type == r_field ? of_type(types(fot_name(part))) : known::nothing;
-}
-
-known of_operators(const node& level, const type_finder& types) {
-    known least = known::verdict, most = known::nothing;
-    for (const node& part : children(level)) {
-        if (part.type == r_igs || part.type == r_literal) continue;
-        const known operand = of(part, types);
-        least = std::min(least, operand);
-        most = std::max(most, operand);
-    }
-    const bool are_alike = least >= known::number || (least == known::text && most == least);
-    switch (level.type) {
-        case r_lgc_or_expr:
-        case r_lgc_and_expr:
-            return least == known::verdict ? known::verdict : known::nothing;
-        case r_eqt_expr:
-        case r_rlt_expr:
-            return are_alike ? known::verdict : known::nothing;
-        case r_ative_expr:
-        case r_mtive_expr:
-            return least >= known::number ? known::number : known::nothing;
-        default:
-            return known::nothing;
-    }
-}
-
-known of(const node& part, const type_finder& types) {
-    const node* at = &part;
-    while (at->type != r_pri_expr && at->single()) at = at->first();
-    return at->type == r_pri_expr ? of_primary(*at, types) : of_operators(*at, types);
-}
-
-// "cust == uid", where both are numbers or both are texts.
-bool is_sure_condition(const node& part, const type_finder& type_of, const type_finder& around) {
-    const node* relation = child(part, r_w_rel_expr);
-    const node* operand = relation ? child(*relation, r_constant_expr) : nullptr;
-    if (!operand || has_literal(*relation, "any") || has_literal(*relation, "all")) return false;
-    const node* constant = only(*operand, r_constant);
-    const node* name = only(*operand, r_field_name);
-    const known mine = of_type(type_of(fot_name(*part.first())));
-    return mine != known::nothing && mine == of_type(constant ? eval_constant(*constant).info()
-                                                     : name   ? around(fot_name(*name))
-                                                              : disk::val_info());
-}
+#define VOR_NAME(name) #name,
+constexpr xstring_view row_functions[] = {VOR_ROW_FN_LIST(VOR_NAME)};
+#undef VOR_NAME
 
 // A reg_match has as many rows as its texts, whatever its patterns have.
 bool has_one_pattern(const node& reg_match) {
@@ -132,6 +34,110 @@ bool has_one_pattern(const node& reg_match) {
     return pattern;
 }
 
+bool is_of_each_row(const node& call) {
+    const xstring_view name = call.first()->text();
+    if (name == "reg_match") return has_one_pattern(call);
+    const auto end = std::end(row_functions);
+    return std::find(std::begin(row_functions), end, name) != end;
+}
+
+// All that is known of a part is an example of its values, which is refused wherever one of them
+// is: so a text reads as no date. A constant is its own. NULL: the part may be refused.
+val example_of(const val_info& type) {
+    const val some_day(vor::date_time{{2000, 1, 1}, {}});
+    return val::val_x2val(type.is_temporal() ? some_day : val(u8{1}), type);
+}
+
+val of(const node& part, const type_finder& types);
+
+val of_call(const node& call, const type_finder& types) {
+    const node* list = child(call, r_arg_lst);
+    if (!list || !is_of_each_row(call)) return {};
+    adt::vector<col> arguments;
+    for (const node& part : children(*list)) {
+        if (part.type != r_expr) continue;
+        const val argument = of(part, types);
+        if (argument.is_null()) return {};
+        arguments.resize(arguments.size + 1);
+        arguments[arguments.size - 1].add(0, argument);
+    }
+    col result;
+    return find_fn(call.first()->text())(result, arguments) ? example_of(result.kind()) : val();
+}
+
+val of_primary(const node& primary, const type_finder& types) {
+    const node& part = primary.single() ? *primary.first() : *child(primary, r_expr);
+    if (part.type == r_constant) return eval_constant(part);
+    if (part.type == r_expr) return of(part, types);
+    if (part.type == r_fn_expr) return of_call(part, types);
+    return part.type == r_field ? example_of(types(fot_name(part))) : val();
+}
+
+val of_sign(const node& unary, const type_finder& types) {
+    if (*unary.start != '!') return {};
+    const val operand = of(*child(unary, r_unary_expr), types);
+    return operand.info().is_unsigned() ? example_of(verdict) : val();
+}
+
+// An operator that takes nothing that this one refuses.
+col_op strictest(const node& level, const node& sign) {
+    switch (level.type) {
+        case r_lgc_or_expr:
+        case r_lgc_and_expr:
+            return col_op::lgc_and;
+        case r_eqt_expr:
+        case r_rlt_expr:
+            return col_op::rlt_lt;
+        case r_ative_expr:
+            return *sign.start == '-' ? col_op::subtract : col_op::plus;
+        case r_mtive_expr:
+            return col_op::mul;
+        default:
+            return col_op::bit_and;
+    }
+}
+
+val of_operators(const node& level, const type_finder& types) {
+    const node* sign = nullptr;
+    col out;
+    for (const node& part : children(level)) {
+        if (part.type == r_literal) sign = &part;
+        if (part.type == r_literal || part.type == r_igs) continue;
+        col operand;
+        operand.add(0, of(part, types));
+        if (operand.values[0].is_null()) return {};
+        if (!sign)
+            out = operand;
+        else if (!col::eval(strictest(level, *sign), out, operand))
+            return {};
+    }
+    // What is computed of integers may be negative.
+    const val_info type = out.kind();
+    return example_of(type.is_integer() && !(type == verdict) ? column_type<i64>::info : type);
+}
+
+val of(const node& part, const type_finder& types) {
+    const node* at = &part;
+    while (at->type != r_pri_expr && at->single()) at = at->first();
+    return at->type == r_pri_expr     ? of_primary(*at, types)
+           : at->type == r_unary_expr ? of_sign(*at, types)
+                                      : of_operators(*at, types);
+}
+
+// "cust == uid", where both are numbers or both are texts.
+bool is_sure_condition(const node& part, const type_finder& type_of, const type_finder& around) {
+    const node* relation = child(part, r_w_rel_expr);
+    const node* operand = relation ? child(*relation, r_constant_expr) : nullptr;
+    if (!operand || has_literal(*relation, "any") || has_literal(*relation, "all")) return false;
+    const node* constant = only(*operand, r_constant);
+    const node* name = only(*operand, r_field_name);
+    const val_info mine = type_of(fot_name(*part.first()));
+    const val_info other = constant ? eval_constant(*constant).info()
+                           : name   ? around(fot_name(*name))
+                                    : val_info();
+    return (mine.is_numeric() && other.is_numeric()) || (mine.is_string() && other.is_string());
+}
+
 }  // namespace
 
 bool is_random(const node& part) {
@@ -140,31 +146,29 @@ bool is_random(const node& part) {
 }
 
 bool suits_each(const node& part) {
-    return !any_within(part, [](const node& n) {
-        return n.type == r_fn_expr &&
-               !(function_of(n) && (n.first()->text() != "reg_match" || has_one_pattern(n)));
-    });
+    return !any_within(part,
+                       [](const node& n) { return n.type == r_fn_expr && !is_of_each_row(n); });
 }
 
 bool never_fails(const node& expr, const type_finder& type_of) {
-    return of(*expr.first(), type_of) != known::nothing;
+    const util::muted quiet;
+    return !of(*expr.first(), type_of).is_null();
 }
 
 bool is_sure_total(const node& expr, const type_finder& type_of) {
     const node* call = only(*expr.first(), r_fn_expr);
     const node* argument = call ? child(*call, r_arg_lst) : nullptr;
     if (!argument || !argument->single()) return false;
-    const known values = of(*argument, type_of);
+    const util::muted quiet;
+    const val_info values = of(*argument, type_of).info();
     const xstring_view fn = call->first()->text();
-    if (fn == "avg") return values >= known::number;
-    const node* name = only(*argument, r_field_name);
-    return (fn == "count" || fn == "sum" || fn == "min" || fn == "max") &&
-           (values != known::nothing || (name && type_of(fot_name(*name)).is_valid()));
+    if (fn == "avg") return values.is_numeric();
+    return values.is_valid() && (fn == "count" || fn == "sum" || fn == "min" || fn == "max");
 }
 
 type_finder types_in(const disk::tab& table) {
     return [&table](const xstring& name) {
-        disk::val_info type;
+        val_info type;
         table.vi_of(name, type);
         return type;
     };

@@ -60,7 +60,10 @@ private:
         return c.values.size() ? word(c.values) : std::to_string(below(60));
     }
 
-    std::string shown() { return word({"*", "*", "g, f, c, b, a", "k, a / b as b, c, [f], g"}); }
+    std::string shown() {
+        return word({"*", "*", "g, f, c, b, a", "k, a / b as b, c, [f], g",
+                     "c, e + f as f, day_of(h) as b, i as g, k"});
+    }
     std::string first() {
         return below(3) ? word({" first ", " last ", " range 2 "}) + std::to_string(1 + below(6))
                         : "";
@@ -125,6 +128,9 @@ private:
         return out;
     }
     std::string comparison() {
+        if (below(4) == 0)
+            return word({"date_of(h) == g", "!(4 - length(f))", "g > \"2024-02-02\"",
+                         "g < \"soon\"", "day_diff(g, x2date(i)) > 0"});
         return word({"a * 2 > b", "k % a == 1", "c / b < d", "e == f", "f > e", "g == f", "f != 5",
                      "a + 1", "!(b > 1)", "h > g", "abs(b) > 1", "i == g", "contain(f, e)",
                      "reg_match(i, \"2.*\")", "reg_match(\"1\", f)", "length(f) + a > 5",
