@@ -1,5 +1,7 @@
 #include "db/sql/result_columns.h"
 
+#include <algorithm>
+
 #include "db/sql/literals.h"
 #include "db/sql/sure_expr.h"
 
@@ -73,6 +75,15 @@ bool result_columns::group(const node& group) {
 u64 result_columns::index_of(const node& name) const {
     const u64 at = column_of(names, name);
     return are_all || (at != dataset::npos && names[at] == fot_name(name)) ? at : dataset::npos;
+}
+
+void result_columns::add_named(const node& part, u64 count, adt::vector<u64>& out) const {
+    for (const node& inner : children(part)) add_named(inner, count, out);
+    if (part.type != r_field_name) return;
+    const xstring name = fot_name(part);
+    for (u64 c = 0; c < count; ++c)
+        if (is_called(names[c], name) && std::find(out.begin(), out.end(), c) == out.end())
+            out.push_back(c);
 }
 
 disk::val_info result_columns::type_of(const xstring& name) const {

@@ -29,6 +29,8 @@ struct result_columns {
     bool group(const node& group);
     // What column_of will find; npos, too, when that isn't certain.
     u64 index_of(const node& name) const;
+    // Adds those of the first so many that a part may mean by its names.
+    void add_named(const node& part, u64 count, adt::vector<u64>& out) const;
     // Of all columns with that name; not valid when they differ.
     disk::val_info type_of(const xstring& name) const;
 

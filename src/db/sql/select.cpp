@@ -52,6 +52,27 @@ bool eval_totals(const node& exprs, const tab& table, const row_scope* outer, da
     return true;
 }
 
+// Behind a group or project nothing is left but what these name. So of "select *" they need the
+// columns that are named up to there. False: all are needed.
+bool find_named(const node& exprs, const tab& table, const step_list& steps,
+                adt::vector<u64>& out) {
+    const auto looks_at_what_it_names = [](const step& s) {
+        const u64 type = s.part.type;
+        return type == r_order || type == r_line_inner_expr || type == r_line_range_expr ||
+               type == r_exists_expr || type == r_expand_h;
+    };
+    const auto last = std::find_if_not(steps.begin(), steps.end(), looks_at_what_it_names);
+    if (exprs.first()->type != r_all_expr || last == steps.end()) return false;
+    if (last->part.type != r_group &&
+        (last->part.type != r_project || has_literal(last->part, "except")))
+        return false;
+    result_columns all;
+    all.read(exprs, table, nullptr);
+    for (auto next = steps.begin(); next != std::next(last); ++next)
+        all.add_named(next->part, all.names.size, out);
+    return out.size != 0;
+}
+
 // A select in front of its steps.
 bool eval_first(disk::db& database, const node& select_one, step_list& steps, dataset& out,
                 const row_scope* outer) {
@@ -65,8 +86,10 @@ bool eval_first(disk::db& database, const node& select_one, step_list& steps, da
         return true;
     if (said != util::lines_said()) return false;
     id_list ids;
+    adt::vector<u64> named;
     return find_needed_rows(database, *table, select_one, outer, steps, ids) &&
-           select_exprs(exprs, {.table = table, .ids = &ids, .scope = outer}, out);
+           select_exprs(exprs, {.table = table, .ids = &ids, .scope = outer}, out,
+                        find_named(exprs, *table, steps, named) ? &named : nullptr);
 }
 
 // Without rows there is nothing to make.

@@ -44,7 +44,7 @@ bool trial::add(step& next) {
     const bool is_late = ends && (has_order() || may_fail) && !has_join;
     part& to = is_late ? late : tests;
     to.steps.push_back(&next);
-    add_names(next.part, to);
+    shown.add_named(next.part, own, to.columns);
     return true;
 }
 
@@ -75,7 +75,7 @@ bool trial::add_order(step& next) {
             order.is_only_key = false;
     }
     orders.steps.push_back(&next);
-    add_names(next.part, orders);
+    shown.add_named(next.part, own, orders.columns);
     return true;
 }
 
@@ -97,17 +97,6 @@ bool trial::add_join(const step& join, bool& is_sure) {
     is_sure = !may_be_text || (their_type.is_valid() && !their_type.is_temporal());
     shown.add(theirs, are_known);
     return has_join = true;
-}
-
-// Those of the table's columns that a step names.
-void trial::add_names(const node& within, part& to) const {
-    for (const node& inner : children(within)) add_names(inner, to);
-    if (within.type != r_field_name) return;
-    const xstring name = fot_name(within);
-    for (u64 c = 0; c < own; ++c)
-        if (is_called(shown.names[c], name) &&
-            std::find(to.columns.begin(), to.columns.end(), c) == to.columns.end())
-            to.columns.push_back(c);
 }
 
 first_wanted trial::first_in_order(u64 count) const {

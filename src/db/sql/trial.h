@@ -52,7 +52,6 @@ private:
     bool add_test(const step& next, bool& is_sure);
     bool add_order(step& next);
     bool add_join(const step& join, bool& is_sure);
-    void add_names(const node& within, part& to) const;
     bool add_passing(const part& some, const id_list& ids, u64& tried, disk::portion needed,
                      id_list& out);
     bool keep_first_late(id_list& ids);

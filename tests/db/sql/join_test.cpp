@@ -47,7 +47,8 @@ public:
             for (u64 steps = 1 + below(3); steps; --steps) out += step();
             out += first();
         } while (below(5) == 0);
-        return out;
+        return out + word({"", "", " group count(1) as n by b", " group max(f) as g by g, c",
+                           " project f, c"});
     }
 
 private:
