@@ -38,7 +38,7 @@ bool suits_each_key(const node& step, result_columns& columns) {
         case r_order:
             return !is_random(step);
         case r_line_inner_expr:
-            return suits_each(step) && never_fails(*expr, type_here);
+            return never_fails(*expr, type_here);
         case r_group:  // its keys are stored columns still
             return is_sure_total(*expr, type_here) && columns.group(step);
         default:

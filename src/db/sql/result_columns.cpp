@@ -16,7 +16,7 @@ bool is_of_each_row(const node& expr, const disk::tab& table) {
         return (n.type == r_lgc_or_expr || n.type == r_lgc_and_expr) && !n.single();
     };
     return any_within(expr, [](const node& n) { return n.type == r_field; }) &&
-           !any_within(expr, is_logic) && suits_each(expr) && never_fails(expr, types_in(table));
+           !any_within(expr, is_logic) && never_fails(expr, types_in(table));
 }
 
 }  // namespace

@@ -26,7 +26,7 @@ bool suits_each(const node& part);
 using type_finder = std::function<disk::val_info(const adt::string::xstring& name)>;
 type_finder types_in(const disk::tab& table);
 
-// Whatever these columns hold, the expression has a value for each row or is NULL.
+// Whatever these columns and other rows hold, the expression has a value for each row or is NULL.
 bool never_fails(const node& expr, const type_finder& type_of);
 
 // Whether it is one value for any rows: sum(a * b).
