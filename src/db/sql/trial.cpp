@@ -32,13 +32,11 @@ bool trial::add(step& next) {
     if (next.part.type == r_order) return add_order(next);
     bool is_sure;
     if (!add_test(next, is_sure)) return false;
-    // An exists in front of a "first 10" looks at no row behind the last one wanted. In front of a
-    // "last 10" it needn't, either, when it can't fail.
-    const bool ends = next.part.type == r_exists_expr && next.wanted.most != step::everything &&
-                      (is_sure || !next.wanted.from_end);
+    // An exists in front of a "first 10" looks at no row behind the last one wanted.
+    const bool ends = next.part.type == r_exists_expr && next.wanted.most != step::everything;
     if (!is_sure) {
         // What is said first depends on the order of rows and steps.
-        if (may_fail || has_order()) return false;
+        if (may_fail || has_order() || (ends && next.wanted.from_end)) return false;
         may_fail = !ends;
     }
     const bool is_late = ends && (has_order() || may_fail) && !has_join;
