@@ -34,7 +34,7 @@ bool has_one_pattern(const node& reg_match) {
     return pattern;
 }
 
-bool is_of_each_row(const node& call) {
+bool is_row_function(const node& call) {
     const xstring_view name = call.first()->text();
     if (name == "reg_match") return has_one_pattern(call);
     const auto end = std::end(row_functions);
@@ -48,15 +48,15 @@ val example_of(const val_info& type) {
     return val::val_x2val(type.is_temporal() ? some_day : val(u8{1}), type);
 }
 
-val of(const node& part, const type_finder& types);
+val example_of(const node& part, const type_finder& types);
 
 val of_call(const node& call, const type_finder& types) {
     const node* list = child(call, r_arg_lst);
-    if (!list || !is_of_each_row(call)) return {};
+    if (!list || !is_row_function(call)) return {};
     adt::vector<col> arguments;
     for (const node& part : children(*list)) {
         if (part.type != r_expr) continue;
-        const val argument = of(part, types);
+        const val argument = example_of(part, types);
         if (argument.is_null()) return {};
         arguments.resize(arguments.size + 1);
         arguments[arguments.size - 1].add(0, argument);
@@ -68,14 +68,14 @@ val of_call(const node& call, const type_finder& types) {
 val of_primary(const node& primary, const type_finder& types) {
     const node& part = primary.single() ? *primary.first() : *child(primary, r_expr);
     if (part.type == r_constant) return eval_constant(part);
-    if (part.type == r_expr) return of(part, types);
+    if (part.type == r_expr) return example_of(part, types);
     if (part.type == r_fn_expr) return of_call(part, types);
-    return part.type == r_field ? example_of(types(fot_name(part))) : val();
+    return example_of(types(fot_name(part)));
 }
 
 val of_sign(const node& unary, const type_finder& types) {
     if (*unary.start != '!') return {};
-    const val operand = of(*child(unary, r_unary_expr), types);
+    const val operand = example_of(*child(unary, r_unary_expr), types);
     return operand.info().is_unsigned() ? example_of(verdict) : val();
 }
 
@@ -104,7 +104,7 @@ val of_operators(const node& level, const type_finder& types) {
         if (part.type == r_literal) sign = &part;
         if (part.type == r_literal || part.type == r_igs) continue;
         col operand;
-        operand.add(0, of(part, types));
+        operand.add(0, example_of(part, types));
         if (operand.values[0].is_null()) return {};
         if (!sign)
             out = operand;
@@ -116,7 +116,7 @@ val of_operators(const node& level, const type_finder& types) {
     return example_of(type.is_integer() && !(type == verdict) ? column_type<i64>::info : type);
 }
 
-val of(const node& part, const type_finder& types) {
+val example_of(const node& part, const type_finder& types) {
     const node* at = &part;
     while (at->type != r_pri_expr && at->single()) at = at->first();
     return at->type == r_pri_expr     ? of_primary(*at, types)
@@ -147,12 +147,12 @@ bool is_random(const node& part) {
 
 bool suits_each(const node& part) {
     return !any_within(part,
-                       [](const node& n) { return n.type == r_fn_expr && !is_of_each_row(n); });
+                       [](const node& n) { return n.type == r_fn_expr && !is_row_function(n); });
 }
 
 bool never_fails(const node& expr, const type_finder& type_of) {
     const util::muted quiet;
-    return !of(*expr.first(), type_of).is_null();
+    return !example_of(*expr.first(), type_of).is_null();
 }
 
 bool is_sure_total(const node& expr, const type_finder& type_of) {
@@ -160,7 +160,7 @@ bool is_sure_total(const node& expr, const type_finder& type_of) {
     const node* argument = call ? child(*call, r_arg_lst) : nullptr;
     if (!argument || !argument->single()) return false;
     const util::muted quiet;
-    const val_info values = of(*argument, type_of).info();
+    const val_info values = example_of(*argument, type_of).info();
     const xstring_view fn = call->first()->text();
     if (fn == "avg") return values.is_numeric();
     return values.is_valid() && (fn == "count" || fn == "sum" || fn == "min" || fn == "max");
