@@ -34,7 +34,8 @@ struct step {
     bool run(disk::dataset& set, disk::portion needed);
 };
 
-// Those of a select, or of a select_one within another.
+// Those of a select, or of a select_one within another. Of "project a first 10" the range comes
+// first.
 using step_list = std::list<step>;
 step_list steps_of(disk::db& database, const node& select, const row_scope* outer);
 

@@ -1,8 +1,6 @@
 // Steps of a select that are tried on some of its rows before it reads whole ones: filters, joins
-// and orders. They run as ever, but on the few columns that they name.
-//
-// Filters and joins look at each row alone and leave the others in their order. So all of them may
-// come first, and then what passes is put in order.
+// and orders. They run as ever, but on the few columns that they name, and the orders at the end
+// (needed_rows.h says why they may).
 
 #pragma once
 
