@@ -4,6 +4,7 @@
 
 #include "db/disk/row_order.h"
 #include "db/sql/literals.h"
+#include "db/sql/race.h"
 #include "db/sql/sure_expr.h"
 #include "disk_adt/row_set.h"
 #include "util/threshold.h"
@@ -158,11 +159,8 @@ bool trial::keep_first_late(id_list& ids) {
     }
     u64 tried = 0;
     if (!add_passing(late, in_order, tried, wanted(), found)) return false;
-    disk_adt::sort_ids(found);
-    const auto is_other = [&](u64 id) {
-        return !std::binary_search(found.begin(), found.end(), id);
-    };
-    ids.size = std::remove_if(ids.begin(), ids.end(), is_other) - ids.begin();
+    row_list passed(std::move(found));
+    keep_in_order(passed, ids);
     return true;
 }
 
