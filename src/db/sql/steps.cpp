@@ -264,9 +264,7 @@ step_list steps_of(disk::db& database, const node& select, const row_scope* oute
         auto at = out.end();
         if (part.type == r_line_range_expr)
             while (at != out.begin() && keeps_rows(std::prev(at)->part)) --at;
-        // An exists that it meets there still tells why it fails at a later row.
-        if (at != out.begin() && (at == out.end() || std::prev(at)->part.type != r_exists_expr))
-            std::prev(at)->wanted = needed_by(part);
+        if (at != out.begin()) std::prev(at)->wanted = needed_by(part);
         out.insert(at, {database, outer, part});
     };
     const node* into = nullptr;  // of what the first part leaves
