@@ -6,6 +6,7 @@
 #include "db/sql/evaluators.h"
 #include "db/sql/steps.h"
 #include "db/sql/sure_expr.h"
+#include "db/sql/trial.h"
 #include "util/refuse.h"
 #include "util/threshold.h"
 
@@ -98,11 +99,27 @@ bool join_partners::find(const dataset& rows) {
     const node* where = child(select, r_where);
     if (child(*where, r_where_cond) || !steps.empty()) {
         value_list having(*by.table, by.stored, std::move(values), false);
-        // Steps need all rows of a key, not only the first. Many are sooner read with the others.
-        const u64 few = by.table->rows() / std::max<u64>(rows_for_a_search, 1);
-        if (id_list all; !steps.empty() && !having.find(all, few)) return read_all();
-        if (!select_where(database, by.table, where, ids, outer, nullptr, &having)) return false;
+        if (child(*where, r_where_cond)) {
+            if (!select_where(database, by.table, where, ids, outer, nullptr, &having))
+                return false;
+        } else {
+            // Steps need all rows of a key, not only the first. Many are sooner read with the
+            // others.
+            const u64 few = by.table->rows() / std::max<u64>(rows_for_a_search, 1);
+            if (!having.find(ids, few)) return read_all();
+        }
         sought += ids.size;
+        if (!steps.empty() && steps.front().part.type == r_line_inner_expr) {
+            result_columns shown;
+            shown.read(*child(select, r_exprs), *by.table, outer);
+            trial attempt(database, *by.table, *child(select, r_exprs), shown);
+            id_list passed;
+            u64 tried = 0;
+            if (attempt.add(steps.front()) && attempt.is_narrow()) {
+                if (!attempt.add_passing(ids, tried, {}, passed)) return false;
+                ids.swap(passed);
+            }
+        }
     } else {
         for (const val& v : values) {
             one.resize(0);

@@ -48,8 +48,9 @@ public:
         }
         if (first != r_line_inner_expr) return find_all(out);
         trial attempt(database, table, exprs, shown);
-        const bool is_worth_it = attempt.add(steps.front()) && attempt.is_narrow();
-        return is_worth_it ? find_passing(attempt, out) : find_all(out);
+        if (!attempt.add(steps.front())) return find_all(out);
+        id_list ids;
+        return find_all(ids) && keep_passing(attempt, ids, out);
     }
 
 private:
@@ -119,14 +120,11 @@ private:
             has_order || attempt.must_try_all() ? disk::portion() : attempt.wanted();
         u64 count = attempt.must_try_all() || runs_once() ? everything : few;
         id_list ids, passed;
-        for (u64 tried = 0;;) {
+        for (u64 tried = 0, before = 0;;) {
             const first_wanted first = attempt.first_in_order(count);
             ids.resize(0);
             if (!find_where(first, ids)) return false;
-            if (first.got_all && ids.size <= few) {  // sooner read than tried
-                out.swap(ids);
-                return true;
-            }
+            if (first.got_all && ids.size <= few) return keep_passing(attempt, ids, out);
             if (has_order && tried != ids.size) passed.size = tried = 0;  // others stand in between
             if (!attempt.add_passing(ids, tried, enough, passed)) return false;
             out = passed;
@@ -134,8 +132,10 @@ private:
                 if (!attempt.keep_first(out)) return false;
                 if (first.got_all || out.size >= wanted) return true;
             }
-            // By the part that passed; in an order this is worth it for a small part of the table.
-            const u64 more = std::clamp<u64>(3 * wanted / (out.size + 1), 2, 16);
+            // By the part that passed, unless the last rows added none; in an order this is worth
+            // it for a small part of the table.
+            const u64 more = out.size > before ? std::clamp<u64>(3 * wanted / out.size, 2, 16) : 16;
+            before = out.size;
             const bool is_small = !has_order || ids.size <= table.rows() / more / more;
             count = is_small ? ids.size * more : everything;
         }
@@ -147,12 +147,12 @@ private:
                any_within(where, [](const node& part) { return part.type == r_select; });
     }
 
-    // What a filter leaves. When it lets many of the first rows pass, all are read at once.
-    bool find_passing(trial& attempt, id_list& out) const {
-        id_list ids;
-        if (!find_all(ids)) return false;
+    // What filters leave. When they let many of the first rows pass, all are read at once, and few
+    // are sooner read than tried.
+    bool keep_passing(trial& attempt, id_list& ids, id_list& out) const {
         const u64 all = ids.size;
-        if (all > many) {
+        out.resize(0);
+        if (all > many && attempt.is_narrow()) {
             u64 tried = 0;
             ids.resize(many);
             if (!attempt.add_passing(ids, tried, {}, out)) return false;

@@ -27,7 +27,7 @@ const node* stored_column(const node& expr, const row_source& rows) {
 }
 
 disk::val_info result_columns::column::type() const {
-    return table ? types_in(*table)(stored) : disk::val_info();
+    return table ? types_in(*table)(stored) : computed;
 }
 
 bool result_columns::read(const node& exprs, const disk::tab& table, const row_scope* outer) {
@@ -42,7 +42,8 @@ bool result_columns::read(const node& exprs, const disk::tab& table, const row_s
         if (part.type != r_expr) continue;
         const node* name = stored_column(part, rows);
         if (!name && (outer || !is_of_each_row(part, table))) return false;
-        add(name_of_expr(part), name ? column{&table, fot_name(*name)} : column());
+        add(name_of_expr(part), name ? column{&table, fot_name(*name)}
+                                     : column{.computed = sure_type(part, types_in(table))});
     }
     return true;
 }

@@ -15,6 +15,7 @@ struct result_columns {
     struct column {
         const disk::tab* table = nullptr;  // of a stored one; null: it is computed
         xstring stored = {};               // its name there
+        disk::val_info computed = {};      // where there is no table: its type, if known
 
         disk::val_info type() const;  // not valid: unknown
     };

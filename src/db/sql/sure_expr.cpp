@@ -151,8 +151,12 @@ bool suits_each(const node& part) {
 }
 
 bool never_fails(const node& expr, const type_finder& type_of) {
+    return sure_type(expr, type_of).is_valid();
+}
+
+val_info sure_type(const node& expr, const type_finder& type_of) {
     const util::muted quiet;
-    return !example_of(*expr.first(), type_of).is_null();
+    return example_of(*expr.first(), type_of).info();
 }
 
 bool is_sure_total(const node& expr, const type_finder& type_of) {

@@ -28,6 +28,8 @@ type_finder types_in(const disk::tab& table);
 
 // Whatever these columns and other rows hold, the expression has a value for each row or is NULL.
 bool never_fails(const node& expr, const type_finder& type_of);
+// The type of these values, or one that is refused wherever theirs is; not valid when it may fail.
+disk::val_info sure_type(const node& expr, const type_finder& type_of);
 
 // Whether it is one value for any rows: sum(a * b).
 bool is_sure_total(const node& expr, const type_finder& type_of);

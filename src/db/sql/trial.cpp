@@ -31,6 +31,7 @@ bool trial::add(step& next) {
     last = &next;
     if (is_random(next.part)) return false;
     if (next.part.type == r_order) return add_order(next);
+    const bool had_join = has_join;
     bool is_sure;
     if (!add_test(next, is_sure)) return false;
     // An exists in front of a "first 10" looks at no row behind the last one wanted.
@@ -41,7 +42,9 @@ bool trial::add(step& next) {
         may_fail = !ends;
     }
     const bool is_late = ends && (has_order() || may_fail) && !has_join;
-    part& to = is_late ? late : tests;
+    adt::vector<part>& parts = is_late ? late : tests;
+    if (!had_join) parts.resize(parts.size + 1);
+    part& to = parts[parts.size - 1];
     to.steps.push_back(&next);
     shown.add_named(next.part, own, to.columns);
     return true;
@@ -108,8 +111,8 @@ first_wanted trial::first_in_order(u64 count) const {
 // ---- What they leave
 
 // A portion at a time, in small memory that is used again.
-bool trial::add_passing(const part& some, const id_list& ids, u64& tried, disk::portion needed,
-                        id_list& out) {
+bool trial::add_passing(const adt::vector<part>& parts, const id_list& ids, u64& tried,
+                        disk::portion needed, id_list& out) {
     id_list portion;
     adt::vector<u64> places;
     const auto [most, from_end] = needed;
@@ -117,7 +120,7 @@ bool trial::add_passing(const part& some, const id_list& ids, u64& tried, disk::
         portion.resize(std::min<u64>({ids.size - tried, std::max(most, 4 * tried), rows_tested}));
         const u64 from = from_end ? ids.size - tried - portion.size : tried;
         std::copy_n(ids.begin() + from, portion.size, portion.begin());
-        if (!run(some, {most - out.size, from_end}, portion, places)) return false;
+        if (!run(parts, {most - out.size, from_end}, portion, places)) return false;
         if (from_end) std::reverse(places.begin(), places.end());
         for (const u64 i : places) out.push_back(portion[i]);
     }
@@ -125,7 +128,7 @@ bool trial::add_passing(const part& some, const id_list& ids, u64& tried, disk::
 }
 
 bool trial::keep_first(id_list& ids) {
-    if (late.steps.size) return keep_first_late(ids);
+    if (late.size) return keep_first_late(ids);
     const auto [most, from_end] = wanted();
     if (!has_order()) {
         ids.size = std::min(ids.size, most);
@@ -161,6 +164,18 @@ bool trial::keep_first_late(id_list& ids) {
     if (!add_passing(late, in_order, tried, wanted(), found)) return false;
     row_list passed(std::move(found));
     keep_in_order(passed, ids);
+    return true;
+}
+
+bool trial::run(const adt::vector<part>& parts, disk::portion needed, const id_list& ids,
+                adt::vector<u64>& places) {
+    const auto needed_of = [&](u64 i) { return i + 1 < parts.size ? disk::portion() : needed; };
+    if (!run(parts.size ? parts[0] : part(), needed_of(0), ids, places)) return false;
+    adt::vector<u64> left;
+    for (u64 i = 1; i < parts.size && places.size; ++i) {
+        if (!run(parts[i], needed_of(i), at(ids, places), left)) return false;
+        places = at(places, left);
+    }
     return true;
 }
 

@@ -19,10 +19,10 @@ public:
     // Takes the next step. False when it can't be tried, and then this is of no use any more.
     bool add(step& next);
 
-    bool has_tests() const { return tests.steps.size || late.steps.size; }  // filters or joins
+    bool has_tests() const { return tests.size || late.size; }  // filters or joins
     bool has_order() const { return orders.steps.size != 0; }
     // Whether the tests name few of the columns that the select shows.
-    bool is_narrow() const { return tests.columns.size * 2 <= own; }
+    bool is_narrow() const { return tests.size && tests[0].columns.size * 2 <= own; }
     // Of the rows that the last step leaves these are wanted.
     disk::portion wanted() const { return last->wanted; }
     // A later row may be refused: all must be tried, or that would go unseen.
@@ -50,9 +50,11 @@ private:
     bool add_test(const step& next, bool& is_sure);
     bool add_order(step& next);
     bool add_join(const step& join, bool& is_sure);
-    bool add_passing(const part& some, const id_list& ids, u64& tried, disk::portion needed,
-                     id_list& out);
+    bool add_passing(const adt::vector<part>& parts, const id_list& ids, u64& tried,
+                     disk::portion needed, id_list& out);
     bool keep_first_late(id_list& ids);
+    bool run(const adt::vector<part>& parts, disk::portion needed, const id_list& ids,
+             adt::vector<u64>& places);
     bool run(const part& some, disk::portion needed, const id_list& ids, adt::vector<u64>& places);
 
     disk::db& database;
@@ -61,11 +63,13 @@ private:
     result_columns shown;  // behind the last step
     const u64 own;         // so many of these columns are the table's
 
-    part tests;
+    // Each reads its columns of the rows that the ones before it leave. From the first join on all
+    // steps are one part: they may name its partners' columns.
+    adt::vector<part> tests;
     part orders;
     // An exists behind an order, or behind tests that all rows must pass through: it takes longer,
     // and ends at the last row wanted.
-    part late;
+    adt::vector<part> late;
     const step* last = nullptr;
     first_wanted order = {};  // the last one
     bool may_fail = false;
