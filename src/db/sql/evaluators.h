@@ -22,8 +22,9 @@ class condition;
 bool eval_select(sql& engine, const node& select, dataset& out);
 
 // select: or one without a join or union. outer: the row that the enclosing statement looks at, or
-// null.
-bool eval_select(disk::db& database, const node& select, dataset& out, const row_scope* outer);
+// null. also: one more condition for the rows of its table, where it wants all that there are.
+bool eval_select(disk::db& database, const node& select, dataset& out, const row_scope* outer,
+                 condition* also = nullptr);
 // Whether it finds a row: often without looking for the others.
 bool finds_rows(disk::db& database, const node& select, const row_scope* outer, bool& any);
 // The result for the rows of a table that were found; or without a table. some: of its columns only

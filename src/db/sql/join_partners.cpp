@@ -6,7 +6,6 @@
 #include "db/sql/evaluators.h"
 #include "db/sql/steps.h"
 #include "db/sql/sure_expr.h"
-#include "db/sql/trial.h"
 #include "util/refuse.h"
 #include "util/threshold.h"
 
@@ -28,6 +27,17 @@ adt::vector<val> values_for(const dataset& rows, u64 key, val_info type) {
     }
     sort_values(values);
     return values;
+}
+
+// Of the rows with each of these values the first one.
+void find_first_ones(const result_columns::column& by, const adt::vector<val>& values,
+                     id_list& out) {
+    id_list one;
+    for (const val& v : values) {
+        one.resize(0);
+        by.table->find_few(by.stored, {&v, &v}, {.most = 1}, one);
+        if (one.size) out.push_back(one[0]);
+    }
 }
 
 // Whether a step leaves the rows of each key as it would without all others, and can't be refused
@@ -94,44 +104,14 @@ bool join_partners::find(const dataset& rows) {
     if (!by.table) return read_all();
 
     adt::vector<val> values = values_for(rows, key, by.type());
-    id_list ids, one;
-    step_list steps = steps_of(database, select, outer);
-    const node* where = child(select, r_where);
-    if (child(*where, r_where_cond) || !steps.empty()) {
-        value_list having(*by.table, by.stored, std::move(values), false);
-        if (child(*where, r_where_cond)) {
-            if (!select_where(database, by.table, where, ids, outer, nullptr, &having))
-                return false;
-        } else {
-            // Steps need all rows of a key, not only the first. Many are sooner read with the
-            // others.
-            const u64 few = by.table->rows() / std::max<u64>(rows_for_a_search, 1);
-            if (!having.find(ids, few)) return read_all();
-        }
-        sought += ids.size;
-        if (!steps.empty() && steps.front().part.type == r_line_inner_expr) {
-            result_columns shown;
-            shown.read(*child(select, r_exprs), *by.table, outer);
-            trial attempt(database, *by.table, *child(select, r_exprs), shown);
-            id_list passed;
-            u64 tried = 0;
-            if (attempt.add(steps.front()) && attempt.is_narrow()) {
-                if (!attempt.add_passing(ids, tried, {}, passed)) return false;
-                ids.swap(passed);
-            }
-        }
-    } else {
-        for (const val& v : values) {
-            one.resize(0);
-            by.table->find_few(by.stored, {&v, &v}, {.most = 1}, one);
-            if (one.size) ids.push_back(one[0]);
-        }
+    id_list ids;
+    if (!child(*child(select, r_where), r_where_cond) && !child(select, r_dataset_post)) {
+        find_first_ones(by, values, ids);
+        return select_exprs(*child(select, r_exprs),
+                            {.table = by.table, .ids = &ids, .scope = outer}, partners);
     }
-    if (!select_exprs(*child(select, r_exprs), {.table = by.table, .ids = &ids, .scope = outer},
-                      partners))
-        return false;
-    return std::all_of(steps.begin(), steps.end(),
-                       [&](step& next) { return next.run(partners, next.wanted); });
+    value_list having(*by.table, by.stored, std::move(values), false);
+    return eval_select(database, select, partners, outer, &having);
 }
 
 // Whether the last search found a partner for each of these rows: it did for those that passed a

@@ -1,6 +1,7 @@
 #include "db/sql/needed_rows.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "db/sql/literals.h"
 #include "db/sql/sure_expr.h"
@@ -21,13 +22,14 @@ util::threshold many{"rows tried before they are read", 4096, 3};
 class search {
 public:
     search(disk::db& database, const tab& table, const node& select_one, const row_scope* outer,
-           step_list& steps)
+           step_list& steps, condition* also)
         : database(database),
           table(table),
           exprs(*child(select_one, r_exprs)),
           where(*child(select_one, r_where)),
           outer(outer),
-          steps(steps) {}
+          steps(steps),
+          also(also) {}
 
     bool find(id_list& out) {
         if (steps.empty()) return find_all(out);
@@ -49,8 +51,7 @@ public:
         if (first != r_line_inner_expr) return find_all(out);
         trial attempt(database, table, exprs, shown);
         if (!attempt.add(steps.front())) return find_all(out);
-        id_list ids;
-        return find_all(ids) && keep_passing(attempt, ids, out);
+        return find_all(out) && keep_passing(attempt, out);
     }
 
 private:
@@ -58,7 +59,7 @@ private:
 
     bool find_where(const first_wanted& first, id_list& out) const {
         return select_where(database, &table, &where, out, outer,
-                            first.count == everything ? nullptr : &first);
+                            first.count == everything ? nullptr : &first, also);
     }
 
     bool find_all(id_list& out) const { return find_where({everything}, out); }
@@ -98,47 +99,47 @@ private:
     bool add_up_to_first(trial& attempt) {
         for (step& next : steps) {
             if (!attempt.add(next)) return false;
-            const auto [wanted, from_end] = next.wanted;
-            if (wanted == everything) continue;
-            // From the end, another row could be refused first.
-            if (from_end && attempt.must_try_all() && !attempt.has_order()) return false;
-            // So many take longer to find and put in order twice than all take to read.
-            const bool are_many = wanted > many && wanted > table.rows() / 8;
-            return !(are_many && attempt.has_tests() && attempt.has_order());
+            if (next.wanted.most != everything) return true;
         }
         return false;
     }
 
     // Tries ever more rows until enough of them pass.
     bool find_first(trial& attempt, id_list& out) const {
-        const u64 wanted = attempt.wanted().most;
+        const disk::portion wanted = attempt.wanted();
         if (!attempt.has_tests())
-            return find_where(attempt.first_in_order(wanted), out) && attempt.keep_first(out);
-        const u64 few = std::max<u64>(first_tried, wanted);
-        const bool has_order = attempt.has_order();
-        const disk::portion enough =
-            has_order || attempt.must_try_all() ? disk::portion() : attempt.wanted();
-        u64 count = attempt.must_try_all() || runs_once() ? everything : few;
+            return find_where(attempt.first_in_order(wanted.most), out) && attempt.keep_wanted(out);
+        const bool has_order = attempt.has_order(), tries_all = attempt.must_try_all();
+        const disk::portion enough = has_order || tries_all ? disk::portion() : wanted;
+        const u64 few = std::clamp<u64>(wanted.most, first_tried, many);
+        u64 count = tries_all || runs_once() ? everything : few;
         id_list ids, passed;
-        for (u64 tried = 0, before = 0;;) {
+        for (u64 tried = 0;;) {
             const first_wanted first = attempt.first_in_order(count);
             ids.resize(0);
             if (!find_where(first, ids)) return false;
-            if (first.got_all && ids.size <= few) return keep_passing(attempt, ids, out);
+            if (first.got_all && ids.size <= few) {  // sooner read than tried
+                out.swap(ids);
+                return true;
+            }
             if (has_order && tried != ids.size) passed.size = tried = 0;  // others stand in between
             if (!attempt.add_passing(ids, tried, enough, passed)) return false;
             out = passed;
-            if (first.got_all || passed.size >= wanted) {
-                if (!attempt.keep_first(out)) return false;
-                if (first.got_all || out.size >= wanted) return true;
+            if (first.got_all || passed.size >= wanted.most) {
+                if (!attempt.keep_wanted(out)) return false;
+                if (first.got_all || out.size >= wanted.most) return true;
             }
-            // By the part that passed, unless the last rows added none; in an order this is worth
-            // it for a small part of the table.
-            const u64 more = out.size > before ? std::clamp<u64>(3 * wanted / out.size, 2, 16) : 16;
-            before = out.size;
-            const bool is_small = !has_order || ids.size <= table.rows() / more / more;
-            count = is_small ? ids.size * more : everything;
+            count = next_count(ids.size, out.size, wanted.most, has_order);
         }
+    }
+
+    // As many as the part that passed suggests, in case it was a lucky one. In an order each row
+    // takes so long that a large part of the table is sooner read as a whole.
+    u64 next_count(u64 tried, u64 passed, u64 wanted, bool has_order) const {
+        const double surely = std::max(passed - 1.5 * std::sqrt(passed), 1.0);
+        const double likely = tried / surely * wanted;
+        if (has_order && likely > table.rows() / 4) return everything;
+        return std::clamp<double>(likely, 2 * tried, 16 * tried);
     }
 
     // A select in the condition should run once, and what is random finds others each time.
@@ -147,19 +148,19 @@ private:
                any_within(where, [](const node& part) { return part.type == r_select; });
     }
 
-    // What filters leave. When they let many of the first rows pass, all are read at once, and few
+    // What a filter leaves. When it lets many of the first rows pass, all are read at once, and few
     // are sooner read than tried.
-    bool keep_passing(trial& attempt, id_list& ids, id_list& out) const {
+    bool keep_passing(trial& attempt, id_list& ids) const {
+        if (ids.size <= many || !attempt.is_narrow()) return true;
         const u64 all = ids.size;
-        out.resize(0);
-        if (all > many && attempt.is_narrow()) {
-            u64 tried = 0;
-            ids.resize(many);
-            if (!attempt.add_passing(ids, tried, {}, out)) return false;
-            ids.resize(all);  // they are still there
-            if (out.size <= tried / 4) return attempt.add_passing(ids, tried, {}, out);
-        }
-        out.swap(ids);
+        id_list passed;
+        u64 tried = 0;
+        ids.size = many;
+        if (!attempt.add_passing(ids, tried, {}, passed)) return false;
+        ids.size = all;
+        if (passed.size > tried / 4) return true;
+        if (!attempt.add_passing(ids, tried, {}, passed)) return false;
+        ids.swap(passed);
         return true;
     }
 
@@ -169,13 +170,14 @@ private:
     const node& where;
     const row_scope* const outer;
     step_list& steps;
+    condition* const also;
 };
 
 }  // namespace
 
 bool find_needed_rows(disk::db& database, const tab& table, const node& select_one,
-                      const row_scope* outer, step_list& steps, id_list& out) {
-    return search(database, table, select_one, outer, steps).find(out);
+                      const row_scope* outer, step_list& steps, condition* also, id_list& out) {
+    return search(database, table, select_one, outer, steps, also).find(out);
 }
 
 }  // namespace vor::db::sql

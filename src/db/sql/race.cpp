@@ -96,15 +96,18 @@ bool all_of::looks_at_rows() const {
 // ---- One more condition
 
 void all_of::find_within(condition& other, id_list& out) {
-    for (race_rounds few(table); few && looks_at_rows(); few.next()) {
-        if (one_round(out, few.rows)) return keep_in_order(other, out);
-        if (!other.find(out, few.rows)) continue;
-        keep(out);
-        if (ordered_by()) ordered_by()->put_in_order(out);
-        return;
+    if (!looks_at_rows()) {
+        find(out);
+        return keep_in_order(other, out);
     }
-    find(out);
-    keep_in_order(other, out);
+    bool found = false;
+    for (race_rounds few(table); few && !found; few.next()) {
+        if (one_round(out, few.rows)) return keep_in_order(other, out);
+        found = other.find(out, few.rows);
+    }
+    if (!found) other.find(out, everything);
+    keep(out);
+    if (ordered_by()) ordered_by()->put_in_order(out);
 }
 
 void keep_in_order(condition& wanted, id_list& ids) {

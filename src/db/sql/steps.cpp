@@ -112,6 +112,7 @@ public:
     u64 count() const { return rows.size; }
     const u64* begin() const { return rows.begin(); }
     const u64* end() const { return rows.end(); }
+    void reverse() { std::reverse(rows.begin(), rows.end()); }
     // Drops the others.
     bool apply() {
         for (u64 i = 0; i < rows.size; ++i) set.row_at(i) = set.row_at(rows[i]);
@@ -215,15 +216,16 @@ bool eval_line_range(const node& filter, dataset& set) {
 }
 
 // Rows for which the nested select finds something, or with "not" nothing; never one for which it
-// fails. Ends at the last one wanted.
-bool eval_exists(step& exists, dataset& set, u64 wanted) {
+// fails. Ends when those wanted are found.
+bool eval_exists(step& exists, dataset& set, disk::portion wanted) {
     const bool has_any = !has_literal(exists.part, "not");
     const node& select = *child(exists.part, r_select);
     kept_rows kept(set);
     const u64 said = util::lines_said();
     std::optional<util::muted> told;
     if (exists.has_told) told.emplace();
-    for (u64 row = 0; row < set.rows() && kept.count() < wanted; ++row) {
+    for (u64 i = 0; i < set.rows() && kept.count() < wanted.most; ++i) {
+        const u64 row = wanted.from_end ? set.rows() - 1 - i : i;
         const row_scope scope{set, row};
         bool found;
         if (!finds_rows(exists.database, select, &scope, found)) {
@@ -233,6 +235,7 @@ bool eval_exists(step& exists, dataset& set, u64 wanted) {
         }
     }
     exists.has_told |= said != util::lines_said();
+    if (wanted.from_end) kept.reverse();
     return kept.apply();
 }
 
@@ -294,7 +297,7 @@ bool step::run(dataset& set, disk::portion needed) {
         case r_line_range_expr:
             return eval_line_range(part, set);
         case r_exists_expr:
-            return eval_exists(*this, set, needed.from_end ? everything : needed.most);
+            return eval_exists(*this, set, needed);
         case r_group:
             return eval_group(part, set);
         case r_recompute:

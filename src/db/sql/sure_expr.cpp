@@ -124,20 +124,6 @@ val example_of(const node& part, const type_finder& types) {
                                       : of_operators(*at, types);
 }
 
-// "cust == uid", where both are numbers or both are texts.
-bool is_sure_condition(const node& part, const type_finder& type_of, const type_finder& around) {
-    const node* relation = child(part, r_w_rel_expr);
-    const node* operand = relation ? child(*relation, r_constant_expr) : nullptr;
-    if (!operand || has_literal(*relation, "any") || has_literal(*relation, "all")) return false;
-    const node* constant = only(*operand, r_constant);
-    const node* name = only(*operand, r_field_name);
-    const val_info mine = type_of(fot_name(*part.first()));
-    const val_info other = constant ? eval_constant(*constant).info()
-                           : name   ? around(fot_name(*name))
-                                    : val_info();
-    return (mine.is_numeric() && other.is_numeric()) || (mine.is_string() && other.is_string());
-}
-
 }  // namespace
 
 bool is_random(const node& part) {
@@ -191,14 +177,6 @@ bool shows_each_row(const node& select, const disk::tab* table, const type_finde
             return false;
     }
     return true;
-}
-
-bool never_fails(const node& select, const disk::tab* table, const type_finder& around) {
-    return shows_each_row(select, table, around) &&
-           !any_within(*child(*select.first(), r_where), [&](const node& n) {
-               return n.type == r_where_pri_expr && !child(n, r_where_cond) &&
-                      !is_sure_condition(n, types_in(*table), around);
-           });
 }
 
 }  // namespace vor::db::sql

@@ -29,39 +29,18 @@ adt::vector<u64> at(const adt::vector<u64>& all, const adt::vector<u64>& places)
 
 bool trial::add(step& next) {
     last = &next;
-    if (is_random(next.part)) return false;
-    if (next.part.type == r_order) return add_order(next);
-    const bool had_join = has_join;
-    bool is_sure;
-    if (!add_test(next, is_sure)) return false;
-    // An exists in front of a "first 10" looks at no row behind the last one wanted.
-    const bool ends = next.part.type == r_exists_expr && next.wanted.most != step::everything;
-    if (!is_sure) {
-        // What is said first depends on the order of rows and steps.
-        if (may_fail || has_order() || (ends && next.wanted.from_end)) return false;
-        may_fail = !ends;
-    }
-    const bool is_late = ends && (has_order() || may_fail) && !has_join;
-    adt::vector<part>& parts = is_late ? late : tests;
-    if (!had_join) parts.resize(parts.size + 1);
-    part& to = parts[parts.size - 1];
-    to.steps.push_back(&next);
-    shown.add_named(next.part, own, to.columns);
+    const node& part = next.part;
+    if (is_random(part)) return false;
+    if (part.type == r_order) return add_order(next);
+    const bool is_exists = part.type == r_exists_expr;
+    if (!is_exists && !(part.type == r_expand_h ? add_join(next) : add_filter(part))) return false;
+    add(next, is_exists && !has_join ? exists : tests);
     return true;
 }
 
-bool trial::add_test(const step& next, bool& is_sure) {
-    const node& part = next.part;
-    const auto type_here = [&](const xstring& name) { return shown.type_of(name); };
-    if (part.type == r_expand_h) return !may_fail && add_join(next, is_sure);
-    if (part.type == r_exists_expr) {
-        const node& select = *child(part, r_select);
-        is_sure = never_fails(select, table_in(database, *select.first()), type_here);
-        return true;
-    }
-    if (part.type != r_line_inner_expr || !suits_each(part)) return false;
-    is_sure = never_fails(*child(part, r_expr), type_here);
-    return true;
+void trial::add(step& next, part& to) {
+    to.steps.push_back(&next);
+    shown.add_named(next.part, own, to.columns);
 }
 
 bool trial::add_order(step& next) {
@@ -76,18 +55,36 @@ bool trial::add_order(step& next) {
         else
             order.is_only_key = false;
     }
-    orders.steps.push_back(&next);
-    shown.add_named(next.part, own, orders.columns);
+    add(next, orders);
     return true;
 }
 
+// What may be refused at a row must see neither more rows than without a trial, nor fewer, and in
+// their order: the reason names the first one.
+bool trial::add_unsure() {
+    if (may_fail || has_order()) return false;
+    keep_behind_exists();
+    return may_fail = true;
+}
+
+void trial::keep_behind_exists() {
+    for (step* next : exists.steps) add(*next, tests);
+    exists = {};
+}
+
+bool trial::add_filter(const node& filter) {
+    if (filter.type != r_line_inner_expr || !suits_each(filter)) return false;
+    const auto type_here = [&](const xstring& name) { return shown.type_of(name); };
+    return never_fails(*child(filter, r_expr), type_here) || add_unsure();
+}
+
 // Behind it the rows have the columns of their partners, too.
-bool trial::add_join(const step& join, bool& is_sure) {
+bool trial::add_join(const step& join) {
     const node& select = *child(join.part, r_select_one);
     const node& mine = *child(join.part, r_field_name);
     const tab* other = table_in(database, select);
     const u64 key = shown.index_of(mine);
-    if (!other || key == dataset::npos) return false;
+    if (may_fail || !other || key == dataset::npos) return false;
     result_columns theirs;
     const bool are_known =
         !child(select, r_dataset_post) && theirs.read(*child(select, r_exprs), *other, join.outer);
@@ -96,7 +93,9 @@ bool trial::add_join(const step& join, bool& is_sure) {
         are_known ? theirs.type_of(fot_name(next(mine, r_field_name))) : disk::val_info();
     // A text beside dates or times is refused when it can't be read as one.
     const bool may_be_text = !type.is_valid() || type.is_string();
-    is_sure = !may_be_text || (their_type.is_valid() && !their_type.is_temporal());
+    const bool is_sure = !may_be_text || (their_type.is_valid() && !their_type.is_temporal());
+    if (!is_sure && !add_unsure()) return false;
+    keep_behind_exists();  // it is refused when a partner's text can't be read, but not for no row
     shown.add(theirs, are_known);
     return has_join = true;
 }
@@ -110,35 +109,52 @@ first_wanted trial::first_in_order(u64 count) const {
 
 // ---- What they leave
 
+bool trial::add_passing(const id_list& ids, u64& tried, disk::portion enough, id_list& out) {
+    if (exists_comes_last()) return add_passing({&tests}, ids, tried, enough, out);
+    return add_passing({&tests, &exists}, ids, tried, enough, out);
+}
+
 // A portion at a time, in small memory that is used again.
-bool trial::add_passing(const adt::vector<part>& parts, const id_list& ids, u64& tried,
-                        disk::portion needed, id_list& out) {
-    id_list portion;
+bool trial::add_passing(std::initializer_list<const part*> parts, const id_list& ids, u64& tried,
+                        disk::portion enough, id_list& out) {
+    const auto [most, from_end] = enough;
+    id_list some;
     adt::vector<u64> places;
-    const auto [most, from_end] = needed;
-    for (; tried < ids.size && out.size < most; tried += portion.size) {
-        portion.resize(std::min<u64>({ids.size - tried, std::max(most, 4 * tried), rows_tested}));
-        const u64 from = from_end ? ids.size - tried - portion.size : tried;
-        std::copy_n(ids.begin() + from, portion.size, portion.begin());
-        if (!run(parts, {most - out.size, from_end}, portion, places)) return false;
-        if (from_end) std::reverse(places.begin(), places.end());
-        for (const u64 i : places) out.push_back(portion[i]);
+    if (from_end) std::reverse(out.begin(), out.end());
+    for (u64 count; tried < ids.size && out.size < most; tried += count) {
+        count = std::min<u64>({ids.size - tried, std::max(most, 4 * tried), rows_tested});
+        some.resize(count);
+        std::copy_n(ids.begin() + (from_end ? ids.size - tried - count : tried), count,
+                    some.begin());
+        for (const part* next : parts) {
+            if (!next->steps.size) continue;
+            const disk::portion needed =
+                next == &exists ? disk::portion{most - out.size, from_end} : disk::portion();
+            if (!run(*next, needed, some, places)) return false;
+            some = at(some, places);
+        }
+        if (from_end) std::reverse(some.begin(), some.end());
+        for (const u64 id : some) out.push_back(id);
     }
+    if (from_end) std::reverse(out.begin(), out.end());
     return true;
 }
 
-bool trial::keep_first(id_list& ids) {
-    if (late.size) return keep_first_late(ids);
+bool trial::keep_wanted(id_list& ids) {
+    if (exists_comes_last()) return keep_found(ids);
     const auto [most, from_end] = wanted();
-    if (!has_order()) {
-        ids.size = std::min(ids.size, most);
-        if (from_end) std::reverse(ids.begin(), ids.end());  // the last one was tried first
-    }
-    // Of many rows, all are read in the time that it takes to put them in order twice.
-    if (ids.size <= (most > rows_tested ? 4 * most : most)) return true;
-    const u64 block = most + std::max<u64>(2 * most, rows_ordered);
-    // The table is read from its beginning to its end: of a block of rows and the best before them
-    // the best stay.
+    const u64 extra = ids.size - std::min(ids.size, most);
+    if (extra * own <= 4 * ids.size) return true;  // these are sooner read than put in order twice
+    if (has_order()) return keep_first(ids);
+    if (from_end) std::copy(ids.begin() + extra, ids.end(), ids.begin());
+    ids.size = most;
+    return true;
+}
+
+// The table is read from its beginning to its end: of a block of rows and the best before them the
+// best stay.
+bool trial::keep_first(id_list& ids) {
+    const u64 block = wanted().most + std::max<u64>(2 * wanted().most, rows_ordered);
     const disk::row_order in_table = disk::in_order(ids);
     adt::vector<u64> best, left;
     for (const disk::row_pick* next = in_table.begin(); next != in_table.end();) {
@@ -153,7 +169,7 @@ bool trial::keep_first(id_list& ids) {
 }
 
 // Those for which the exists finds something, from the first one in the order on.
-bool trial::keep_first_late(id_list& ids) {
+bool trial::keep_found(id_list& ids) {
     id_list in_order = ids, found;
     if (has_order()) {
         adt::vector<u64> places;
@@ -161,21 +177,9 @@ bool trial::keep_first_late(id_list& ids) {
         in_order = at(ids, places);
     }
     u64 tried = 0;
-    if (!add_passing(late, in_order, tried, wanted(), found)) return false;
-    row_list passed(std::move(found));
-    keep_in_order(passed, ids);
-    return true;
-}
-
-bool trial::run(const adt::vector<part>& parts, disk::portion needed, const id_list& ids,
-                adt::vector<u64>& places) {
-    const auto needed_of = [&](u64 i) { return i + 1 < parts.size ? disk::portion() : needed; };
-    if (!run(parts.size ? parts[0] : part(), needed_of(0), ids, places)) return false;
-    adt::vector<u64> left;
-    for (u64 i = 1; i < parts.size && places.size; ++i) {
-        if (!run(parts[i], needed_of(i), at(ids, places), left)) return false;
-        places = at(places, left);
-    }
+    if (!add_passing({&exists}, in_order, tried, wanted(), found)) return false;
+    row_list kept(std::move(found));
+    keep_in_order(kept, ids);
     return true;
 }
 

@@ -1,6 +1,6 @@
 // Steps of a select that are tried on some of its rows before it reads whole ones: filters, joins
-// and orders. They run as ever, but on the few columns that they name, and the orders at the end
-// (needed_rows.h says why they may).
+// and orders. They run as ever, but on the few columns that they name, and the orders behind the
+// others (needed_rows.h says why they may).
 
 #pragma once
 
@@ -19,10 +19,10 @@ public:
     // Takes the next step. False when it can't be tried, and then this is of no use any more.
     bool add(step& next);
 
-    bool has_tests() const { return tests.size || late.size; }  // filters or joins
+    bool has_tests() const { return tests.steps.size || exists.steps.size; }
     bool has_order() const { return orders.steps.size != 0; }
     // Whether the tests name few of the columns that the select shows.
-    bool is_narrow() const { return tests.size && tests[0].columns.size * 2 <= own; }
+    bool is_narrow() const { return tests.columns.size * 2 <= own; }
     // Of the rows that the last step leaves these are wanted.
     disk::portion wanted() const { return last->wanted; }
     // A later row may be refused: all must be tried, or that would go unseen.
@@ -31,13 +31,11 @@ public:
     // there.
     first_wanted first_in_order(u64 count) const;
 
-    // Adds the rows that pass all tests, from the first one on that wasn't tried yet, or from the
-    // last one back. Ends when there are so many.
-    bool add_passing(const id_list& ids, u64& tried, disk::portion needed, id_list& out) {
-        return add_passing(tests, ids, tried, needed, out);
-    }
-    // Leaves the rows wanted in the order, and perhaps others, where they stand.
-    bool keep_first(id_list& ids);
+    // Adds the rows that pass the tests, from the first one on that wasn't tried yet, or from the
+    // last one back. Ends when there are enough.
+    bool add_passing(const id_list& ids, u64& tried, disk::portion enough, id_list& out);
+    // Of rows that passed: leaves those wanted, and perhaps some more, where they stand.
+    bool keep_wanted(id_list& ids);
 
 private:
     struct part {
@@ -45,16 +43,18 @@ private:
         adt::vector<u64> columns;  // that they name
     };
 
-    // Filters and joins. False when it can't be tried. is_sure: it is refused at no row and, as an
-    // exists can, never says why it fails.
-    bool add_test(const step& next, bool& is_sure);
+    void add(step& next, part& to);
     bool add_order(step& next);
-    bool add_join(const step& join, bool& is_sure);
-    bool add_passing(const adt::vector<part>& parts, const id_list& ids, u64& tried,
-                     disk::portion needed, id_list& out);
-    bool keep_first_late(id_list& ids);
-    bool run(const adt::vector<part>& parts, disk::portion needed, const id_list& ids,
-             adt::vector<u64>& places);
+    bool add_filter(const node& filter);
+    bool add_join(const step& join);
+    bool add_unsure();
+    void keep_behind_exists();
+
+    bool exists_comes_last() const { return exists.steps.size && (has_order() || may_fail); }
+    bool add_passing(std::initializer_list<const part*> parts, const id_list& ids, u64& tried,
+                     disk::portion enough, id_list& out);
+    bool keep_first(id_list& ids);
+    bool keep_found(id_list& ids);
     bool run(const part& some, disk::portion needed, const id_list& ids, adt::vector<u64>& places);
 
     disk::db& database;
@@ -63,13 +63,11 @@ private:
     result_columns shown;  // behind the last step
     const u64 own;         // so many of these columns are the table's
 
-    // Each reads its columns of the rows that the ones before it leave. From the first join on all
-    // steps are one part: they may name its partners' columns.
-    adt::vector<part> tests;
+    part tests;  // filters and joins, and any exists behind a join
+    // It takes longer, and ends at the last row wanted: where the rows must be put in order, or all
+    // of them tested, that comes first.
+    part exists;
     part orders;
-    // An exists behind an order, or behind tests that all rows must pass through: it takes longer,
-    // and ends at the last row wanted.
-    adt::vector<part> late;
     const step* last = nullptr;
     first_wanted order = {};  // the last one
     bool may_fail = false;

@@ -159,7 +159,13 @@ TEST(join, partners_of_indexes_are_those_of_whole_tables) {
         // What has other names could be anything: no step behind it is tried beforehand.
         const std::string expected = e.run(replace(found, "@", "rename c c"));
         set_sizes({"search", "tried", "race"}, true);
-        EXPECT_EQ(e.run(statement), expected) << statement;
+        const std::string answer = e.run(statement);
+        // Why a nested select fails is told of the rows that it is tried for.
+        const bool may_say_other = statement.find("exists") != statement.npos;
+        const auto of = [&](const std::string& said) {
+            return may_say_other ? said.substr(0, said.find(" \"")) : said;
+        };
+        EXPECT_EQ(of(answer), of(expected)) << statement;
         set_sizes({"search", "tried", "race"}, false);
     }
 }
