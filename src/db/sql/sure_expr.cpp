@@ -19,75 +19,67 @@ using col = dataset::col;
 
 namespace {
 
-constexpr val_info verdict = column_type<u8>::info;  // of comparisons and logic
-
 #define VOR_NAME(name) #name,
 constexpr xstring_view row_functions[] = {VOR_ROW_FN_LIST(VOR_NAME)};
 #undef VOR_NAME
 
-// A reg_match has as many rows as its texts, whatever its patterns have.
-bool has_one_pattern(const node& reg_match) {
-    const node* pattern = nullptr;
-    if (const node* list = child(reg_match, r_arg_lst))
-        for (const node& part : children(*list))
-            if (part.type == r_expr) pattern = only(part, r_constant);
-    return pattern;
-}
-
 bool is_row_function(const node& call) {
     const xstring_view name = call.first()->text();
-    if (name == "reg_match") return has_one_pattern(call);
+    if (name == "reg_match") {  // has as many rows as its texts, whatever its patterns have
+        const node* list = child(call, r_arg_lst);
+        return list && !list->single() && only(next(*list->first(), r_expr), r_constant);
+    }
     const auto end = std::end(row_functions);
     return std::find(std::begin(row_functions), end, name) != end;
 }
 
 // All that is known of a part is an example of its values, which is refused wherever one of them
-// is: so a text reads as no date. A constant is its own. NULL: the part may be refused.
-val example_of(const val_info& type) {
-    const val some_day(vor::date_time{{2000, 1, 1}, {}});
-    return val::val_x2val(type.is_temporal() ? some_day : val(u8{1}), type);
+// is: so a text reads as no date. A constant is its own. Without a row, the part may be refused.
+col example(const val& v) {
+    col out;
+    if (!v.is_null()) out.add(dataset::no_row, v);
+    return out;
 }
 
-val example_of(const node& part, const type_finder& types);
+col example_of(const val_info& type) {
+    const val some_day(vor::date_time{{2000, 1, 1}, {}});
+    return example(val::val_x2val(type.is_temporal() ? some_day : val(u8{1}), type));
+}
 
-val of_call(const node& call, const type_finder& types) {
+col example_of(const node& part, const type_finder& types);
+
+col of_call(const node& call, const type_finder& types) {
     const node* list = child(call, r_arg_lst);
     if (!list || !is_row_function(call)) return {};
     adt::vector<col> arguments;
     for (const node& part : children(*list)) {
         if (part.type != r_expr) continue;
-        const val argument = example_of(part, types);
-        if (argument.is_null()) return {};
-        arguments.resize(arguments.size + 1);
-        arguments[arguments.size - 1].add(0, argument);
+        arguments.push_back(example_of(part, types));
+        if (arguments[arguments.size - 1].rows() == 0) return {};
     }
     col result;
-    return find_fn(call.first()->text())(result, arguments) ? example_of(result.kind()) : val();
+    return find_fn(call.first()->text())(result, arguments) ? example_of(result.kind()) : col();
 }
 
-val of_primary(const node& primary, const type_finder& types) {
-    const node& part = primary.single() ? *primary.first() : *child(primary, r_expr);
-    if (part.type == r_constant) return eval_constant(part);
-    if (part.type == r_expr) return example_of(part, types);
-    if (part.type == r_fn_expr) return of_call(part, types);
-    return example_of(types(fot_name(part)));
+col of_sign(const node& unary, const type_finder& types) {
+    const char sign = *unary.start;
+    const col_op op = sign == '!' ? col_op::lgc_not : sign == '~' ? col_op::bit_not : col_op::minus;
+    col out = example_of(*child(unary, r_unary_expr), types);
+    return col::eval(op, out) ? example_of(out.kind()) : col();
 }
 
-val of_sign(const node& unary, const type_finder& types) {
-    if (*unary.start != '!') return {};
-    const val operand = example_of(*child(unary, r_unary_expr), types);
-    return operand.info().is_unsigned() ? example_of(verdict) : val();
-}
-
-// An operator that takes nothing that this one refuses.
-col_op strictest(const node& level, const node& sign) {
+// All operators of a level refuse the same, but for + and -.
+col_op operator_like(const node& level, const node& sign) {
     switch (level.type) {
         case r_lgc_or_expr:
         case r_lgc_and_expr:
             return col_op::lgc_and;
         case r_eqt_expr:
+            return col_op::rlt_eqt;
         case r_rlt_expr:
             return col_op::rlt_lt;
+        case r_shift_expr:
+            return col_op::shift_l;
         case r_ative_expr:
             return *sign.start == '-' ? col_op::subtract : col_op::plus;
         case r_mtive_expr:
@@ -97,31 +89,39 @@ col_op strictest(const node& level, const node& sign) {
     }
 }
 
-val of_operators(const node& level, const type_finder& types) {
+col of_pair(col_op op, col a, const col& b) {
+    if (!col::eval(op, a, b)) return {};
+    const val_info type = a.kind();
+    const bool may_be_negative = type.is_integer() && op <= col_op::mul;
+    return example_of(may_be_negative ? column_type<i64>::info : type);
+}
+
+col of_operators(const node& level, const type_finder& types) {
     const node* sign = nullptr;
     col out;
     for (const node& part : children(level)) {
         if (part.type == r_literal) sign = &part;
         if (part.type == r_literal || part.type == r_igs) continue;
-        col operand;
-        operand.add(0, example_of(part, types));
-        if (operand.values[0].is_null()) return {};
-        if (!sign)
-            out = operand;
-        else if (!col::eval(strictest(level, *sign), out, operand))
-            return {};
+        const col operand = example_of(part, types);
+        out = sign ? of_pair(operator_like(level, *sign), out, operand) : operand;
     }
-    // What is computed of integers may be negative.
-    const val_info type = out.kind();
-    return example_of(type.is_integer() && !(type == verdict) ? column_type<i64>::info : type);
+    return out;
 }
 
-val example_of(const node& part, const type_finder& types) {
-    const node* at = &part;
-    while (at->type != r_pri_expr && at->single()) at = at->first();
-    return at->type == r_pri_expr     ? of_primary(*at, types)
-           : at->type == r_unary_expr ? of_sign(*at, types)
-                                      : of_operators(*at, types);
+col example_of(const node& part, const type_finder& types) {
+    switch (part.type) {
+        case r_constant:
+            return example(eval_constant(part));
+        case r_field:
+            return example_of(types(fot_name(part)));
+        case r_fn_expr:
+            return of_call(part, types);
+        case r_expr:  // perhaps with a name behind it
+            return example_of(*part.first(), types);
+    }
+    if (part.single()) return example_of(*part.first(), types);
+    if (part.type == r_pri_expr) return example_of(*child(part, r_expr), types);
+    return part.type == r_unary_expr ? of_sign(part, types) : of_operators(part, types);
 }
 
 }  // namespace
@@ -142,15 +142,14 @@ bool never_fails(const node& expr, const type_finder& type_of) {
 
 val_info sure_type(const node& expr, const type_finder& type_of) {
     const util::muted quiet;
-    return example_of(*expr.first(), type_of).info();
+    return example_of(expr, type_of).kind();
 }
 
 bool is_sure_total(const node& expr, const type_finder& type_of) {
     const node* call = only(*expr.first(), r_fn_expr);
     const node* argument = call ? child(*call, r_arg_lst) : nullptr;
     if (!argument || !argument->single()) return false;
-    const util::muted quiet;
-    const val_info values = example_of(*argument, type_of).info();
+    const val_info values = sure_type(*argument->first(), type_of);
     const xstring_view fn = call->first()->text();
     if (fn == "avg") return values.is_numeric();
     return values.is_valid() && (fn == "count" || fn == "sum" || fn == "min" || fn == "max");
