@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <random>
 
 #include "db/fn_case.h"
@@ -61,51 +62,60 @@ TEST(fn, contract) {
     for (const fn_case& c : cases) check(c);
 }
 
-// What a select of the first rows relies on.
+// What a select of the first rows relies on: a row gets what it would get alone, and only the kinds
+// of the arguments decide whether they are taken and which type comes out. So the first value of
+// each kind tells that of all (db/sql/sure_expr.cpp).
 TEST(fn, rows_stand_alone) {
-    const vor::date far_day{65535, 12, 31};
-    const vor::time noon{12, 0, 0, 0}, long_time{255, 59, 59, 0};
+    const vor::date day{2000, 1, 1}, far_day{65535, 12, 31};
+    const vor::time midnight{0, 0, 0, 0}, long_time{255, 59, 59, 0};
     const dataset::col kinds[] = {
-        column({val(), val(u8{0}), val(u8{3}), val(u8{255})}),
-        column({val(), val(INT64_MIN), val(i64{-1}), val(i64{3})}),
-        column({val(), val(std::nan("")), val(-1e300), val(2.5)}),
-        column({val(), str(""), str("2024-02-30"), str("2024-02-29 01:02:03")}),
-        column({val(), val(vor::date()), val(far_day), val(vor::date{2024, 2, 29})}),
-        column({val(), val(vor::time()), val(noon), val(long_time)}),
-        column({val(), val(vor::date_time()), val(vor::date_time{far_day, noon})}),
+        column({val(u8{1}), val(), val(u8{0}), val(u8{255})}),
+        column({val(i64{1}), val(), val(INT64_MIN), val(i64{-1})}),
+        column({val(1.0), val(), val(std::nan("")), val(-1e300)}),
+        column({str("1"), val(), str(""), str("2024-02-30"), str("2024-02-29 01:02:03")}),
+        column({val(day), val(), val(vor::date{0, 0, 0}), val(far_day)}),
+        column({val(midnight), val(), val(vor::time()), val(long_time)}),
+        column(
+            {val(vor::date_time{day, midnight}), val(), val(vor::date_time{far_day, long_time})}),
+    };
+    const auto stands_for = [](val_info example, val_info type) {
+        return !example.is_valid() || !type.is_valid() || type == example ||
+               (example.sign == sign_signed && type.is_integer());
     };
     const vor::util::muted quiet;
     std::mt19937 dice;
+    std::map<std::string, u64> taken;
+    for (u64 n = 0; n < 4 * 512; ++n) {
+        constexpr u64 rows = 6;
+        const u64 constant = n % 4;  // one argument, or none, has a single row
+        vor::adt::vector<dataset::col> all, alone[rows];
+        for (u64 digits = n / 4; digits % 8; digits /= 8) {  // one for each argument
+            const dataset::col& kind = kinds[digits % 8 - 1];
+            dataset::col argument = column({kind.values[0]});
+            while (all.size != constant && argument.rows() < rows)
+                argument.add(0, kind.values[dice() % kind.rows()]);
+            for (u64 r = 0; r < rows; ++r) alone[r].push_back(column({argument.val_at(r)}));
+            all.push_back(argument);
+        }
 #define VOR_NAME(name) #name,
-    for (const char* name : {VOR_ROW_FN_LIST(VOR_NAME)}) {
-        SCOPED_TRACE(name);
-        const vor::db::fn_evaluator eval = vor::db::find_fn(name);
-        u64 taken = 0;
-        for (u64 n = 1; n < 512; ++n) {  // a digit for each argument
-            constexpr u64 rows = 8;
-            vor::adt::vector<dataset::col> all, alone[rows];
-            for (u64 digits = n; digits % 8; digits /= 8) {
-                const dataset::col& kind = kinds[digits % 8 - 1];
-                all.push_back({});
-                for (u64 r = 0; r < rows; ++r) {
-                    all[all.size - 1].add(r, kind.values[dice() % kind.rows()]);
-                    alone[r].push_back(column({all[all.size - 1].values[r]}));
-                }
-            }
+        for (const char* name : {VOR_ROW_FN_LIST(VOR_NAME)}) {
+            SCOPED_TRACE(name);
+            const vor::db::fn_evaluator eval = vor::db::find_fn(name);
             dataset::col out;
             const bool done = eval(out, all);
-            taken += done;
+            taken[name] += done;
             for (u64 r = 0; r < rows; ++r) {
                 dataset::col one;
-                ASSERT_TRUE(eval(one, alone[r]) == done || one.val_at(0).is_null());
-                if (done) {
-                    ASSERT_EQ(show(one.val_at(0), true), show(out.val_at(r), true));
-                }
+                const std::string given =
+                    eval(one, alone[r]) ? show(one.val_at(0), true) : "refused";
+                if (!done && given == "NULL") continue;  // a NULL is of every kind
+                ASSERT_EQ(given, done ? show(out.val_at(r), true) : "refused");
+                ASSERT_TRUE(stands_for(out.val_at(0).info(), out.val_at(r).info()));
             }
         }
-        EXPECT_GT(taken, 0);
-    }
 #undef VOR_NAME
+    }
+    for (const auto& [name, times] : taken) EXPECT_GT(times, 0) << name;
 }
 
 TEST(fn, aggregates) {
