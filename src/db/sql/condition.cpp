@@ -171,16 +171,12 @@ bool row_list::find(id_list& out, u64 most) {
     return true;
 }
 
-// Looks for those of the shorter list in the longer one.
 void row_list::keep(id_list& of) {
-    const bool is_short = of.size < ids.size;
-    const id_list &few = is_short ? of : ids, &many = is_short ? ids : of;
-    const u64* at = many.begin();
+    u64* at = ids.begin();
     u64 kept = 0;
-    for (const u64 id : few) {
-        at = std::lower_bound(at, many.end(), id);
-        if (at == many.end()) break;
-        if (*at == id) of[kept++] = id;
+    for (const u64 id : of) {
+        at = std::lower_bound(at, ids.end(), id);
+        if (at != ids.end() && *at == id) of[kept++] = id;
     }
     of.size = kept;
 }

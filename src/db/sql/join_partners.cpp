@@ -110,8 +110,9 @@ bool join_partners::find(const dataset& rows) {
         return select_exprs(*child(select, r_exprs),
                             {.table = by.table, .ids = &ids, .scope = outer}, partners);
     }
-    value_list having(*by.table, by.stored, std::move(values), false);
-    return eval_select(database, select, partners, outer, &having);
+    value_list(*by.table, by.stored, std::move(values), false).find(ids, condition::everything);
+    sought += ids.size;
+    return eval_select(database, select, partners, outer, &ids);
 }
 
 // Whether the last search found a partner for each of these rows: it did for those that passed a

@@ -22,14 +22,14 @@ util::threshold many{"rows tried before they are read", 4096, 3};
 class search {
 public:
     search(disk::db& database, const tab& table, const node& select_one, const row_scope* outer,
-           step_list& steps, condition* also)
+           step_list& steps, const id_list* among)
         : database(database),
           table(table),
           exprs(*child(select_one, r_exprs)),
           where(*child(select_one, r_where)),
           outer(outer),
           steps(steps),
-          also(also) {}
+          among(among) {}
 
     bool find(id_list& out) {
         if (steps.empty()) return find_all(out);
@@ -59,7 +59,7 @@ private:
 
     bool find_where(const first_wanted& first, id_list& out) const {
         return select_where(database, &table, &where, out, outer,
-                            first.count == everything ? nullptr : &first, also);
+                            first.count == everything ? nullptr : &first, among);
     }
 
     bool find_all(id_list& out) const { return find_where({everything}, out); }
@@ -170,14 +170,15 @@ private:
     const node& where;
     const row_scope* const outer;
     step_list& steps;
-    condition* const also;
+    const id_list* const among;
 };
 
 }  // namespace
 
 bool find_needed_rows(disk::db& database, const tab& table, const node& select_one,
-                      const row_scope* outer, step_list& steps, condition* also, id_list& out) {
-    return search(database, table, select_one, outer, steps, also).find(out);
+                      const row_scope* outer, step_list& steps, const id_list* among,
+                      id_list& out) {
+    return search(database, table, select_one, outer, steps, among).find(out);
 }
 
 }  // namespace vor::db::sql

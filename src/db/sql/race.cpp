@@ -93,30 +93,21 @@ bool all_of::looks_at_rows() const {
     return look_at_rows(parts);
 }
 
-// ---- One more condition
+// ---- In the order of find()
 
-void all_of::find_within(condition& other, id_list& out) {
+void all_of::find_among(const id_list& ids, id_list& out) {
     if (!looks_at_rows()) {
         find(out);
-        return keep_in_order(other, out);
+        return keep_in_order(ids, out);
     }
-    bool found = false;
-    for (race_rounds few(table); few && !found; few.next()) {
-        if (one_round(out, few.rows)) return keep_in_order(other, out);
-        found = other.find(out, few.rows);
-    }
-    if (!found) other.find(out, everything);
+    out = ids;
     keep(out);
     if (ordered_by()) ordered_by()->put_in_order(out);
 }
 
-void keep_in_order(condition& wanted, id_list& ids) {
-    if (std::is_sorted(ids.begin(), ids.end())) return wanted.keep(ids);
-    id_list kept = ids;
-    std::sort(kept.begin(), kept.end());
-    wanted.keep(kept);
+void keep_in_order(const id_list& wanted, id_list& ids) {
     const auto is_dropped = [&](u64 id) {
-        return !std::binary_search(kept.begin(), kept.end(), id);
+        return !std::binary_search(wanted.begin(), wanted.end(), id);
     };
     ids.size = std::remove_if(ids.begin(), ids.end(), is_dropped) - ids.begin();
 }

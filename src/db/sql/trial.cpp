@@ -178,8 +178,8 @@ bool trial::keep_found(id_list& ids) {
     }
     u64 tried = 0;
     if (!add_passing({&exists}, in_order, tried, wanted(), found)) return false;
-    row_list kept(std::move(found));
-    keep_in_order(kept, ids);
+    disk_adt::sort_ids(found);
+    keep_in_order(found, ids);
     return true;
 }
 
