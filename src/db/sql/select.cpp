@@ -52,19 +52,30 @@ bool eval_totals(const node& exprs, const tab& table, const row_scope* outer, da
     return true;
 }
 
+// Whether a step needs no column but those that it names, and leaves the others.
+bool names_what_it_needs(const step& s) {
+    switch (s.part.type) {
+        case r_order:
+        case r_rename:
+        case r_recompute:
+        case r_line_inner_expr:
+        case r_line_range_expr:
+        case r_exists_expr:
+        case r_expand_h:
+            return true;
+        default:
+            return false;
+    }
+}
+
 // Behind a group or project nothing is left but what these name. So of "select *" they need the
 // columns that are named up to there. False: all are needed.
 bool find_named(const node& exprs, const tab& table, const step_list& steps,
                 adt::vector<u64>& out) {
-    const auto looks_at_what_it_names = [](const step& s) {
-        const u64 type = s.part.type;
-        return type == r_order || type == r_line_inner_expr || type == r_line_range_expr ||
-               type == r_exists_expr || type == r_expand_h;
-    };
-    const auto last = std::find_if_not(steps.begin(), steps.end(), looks_at_what_it_names);
+    const auto last = std::find_if_not(steps.begin(), steps.end(), names_what_it_needs);
     if (exprs.first()->type != r_all_expr || last == steps.end()) return false;
-    if (last->part.type != r_group &&
-        (last->part.type != r_project || has_literal(last->part, "except")))
+    const node& part = last->part;
+    if (part.type != r_group && (part.type != r_project || has_literal(part, "except")))
         return false;
     result_columns all;
     all.read(exprs, table, nullptr);
