@@ -48,10 +48,11 @@ public:
             trial attempt(database, table, exprs, shown);
             if (add_up_to_first(attempt)) return find_first(attempt, out);
         }
-        if (first != r_line_inner_expr) return find_all(out);
-        trial attempt(database, table, exprs, shown);
-        if (!attempt.add(steps.front())) return find_all(out);
-        return find_all(out) && keep_passing(attempt, out);
+        if (first == r_line_inner_expr) {
+            trial attempt(database, table, exprs, shown);
+            if (attempt.add(steps.front())) return find_all(out) && keep_passing(attempt, out);
+        }
+        return find_all(out);
     }
 
 private:
@@ -130,15 +131,18 @@ private:
                 if (first.got_all || out.size >= wanted.most) return true;
             }
             count = next_count(ids.size, out.size, wanted.most, has_order);
+            if (count != everything) continue;
+            attempt.test_exists_early();  // few pass, so it wouldn't end before all others did
+            passed.size = tried = 0;
         }
     }
 
     // As many as the part that passed suggests, in case it was a lucky one. In an order each row
     // takes so long that a large part of the table is sooner read as a whole.
     u64 next_count(u64 tried, u64 passed, u64 wanted, bool has_order) const {
-        const double surely = std::max(passed - 1.5 * std::sqrt(passed), 1.0);
+        const double surely = std::max(passed - 1.5 * std::sqrt(passed), 0.1);
         const double likely = tried / surely * wanted;
-        if (has_order && likely > table.rows() / 4) return everything;
+        if (has_order && tried >= many && likely > table.rows() / 4) return everything;
         return std::clamp<double>(likely, 2 * tried, 16 * tried);
     }
 

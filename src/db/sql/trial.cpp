@@ -63,11 +63,11 @@ bool trial::add_order(step& next) {
 // their order: the reason names the first one.
 bool trial::add_unsure() {
     if (may_fail || has_order()) return false;
-    keep_behind_exists();
+    test_exists_early();
     return may_fail = true;
 }
 
-void trial::keep_behind_exists() {
+void trial::test_exists_early() {
     for (step* next : exists.steps) add(*next, tests);
     exists = {};
 }
@@ -95,7 +95,7 @@ bool trial::add_join(const step& join) {
     const bool may_be_text = !type.is_valid() || type.is_string();
     const bool is_sure = !may_be_text || (their_type.is_valid() && !their_type.is_temporal());
     if (!is_sure && !add_unsure()) return false;
-    keep_behind_exists();  // it is refused when a partner's text can't be read, but not for no row
+    test_exists_early();  // it is refused when a partner's text can't be read, but not for no row
     shown.add(theirs, are_known);
     return has_join = true;
 }

@@ -31,6 +31,10 @@ public:
     // there.
     first_wanted first_in_order(u64 count) const;
 
+    // An exists takes longer than other tests, and ends at the last row wanted. So it comes behind
+    // them, and behind an order, but from now on in front.
+    void test_exists_early();
+
     // Adds the rows that pass the tests, from the first one on that wasn't tried yet, or from the
     // last one back. Ends when there are enough.
     bool add_passing(const id_list& ids, u64& tried, disk::portion enough, id_list& out);
@@ -48,7 +52,6 @@ private:
     bool add_filter(const node& filter);
     bool add_join(const step& join);
     bool add_unsure();
-    void keep_behind_exists();
 
     bool exists_comes_last() const { return exists.steps.size && (has_order() || may_fail); }
     bool add_passing(std::initializer_list<const part*> parts, const id_list& ids, u64& tried,
