@@ -21,8 +21,7 @@ struct row_source;
 bool eval_select(sql& engine, const node& select, dataset& out);
 
 // select: or one without a join or union. outer: the row that the enclosing statement looks at, or
-// null. among: of its table it looks at these rows alone; no first 10
-// may follow.
+// null. among: it looks at these rows alone, whose ids ascend; no "first 10" may follow.
 bool eval_select(disk::db& database, const node& select, dataset& out, const row_scope* outer,
                  const id_list* among = nullptr);
 // Whether it finds a row: often without looking for the others.

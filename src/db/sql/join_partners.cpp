@@ -6,6 +6,7 @@
 #include "db/sql/evaluators.h"
 #include "db/sql/steps.h"
 #include "db/sql/sure_expr.h"
+#include "disk_adt/row_set.h"
 #include "util/refuse.h"
 #include "util/threshold.h"
 
@@ -38,6 +39,7 @@ void find_first_ones(const result_columns::column& by, const adt::vector<val>& v
         by.table->find_few(by.stored, {&v, &v}, {.most = 1}, one);
         if (one.size) out.push_back(one[0]);
     }
+    disk_adt::sort_ids(out);
 }
 
 // Whether a step leaves the rows of each key as it would without all others, and can't be refused
@@ -85,11 +87,6 @@ result_columns::column join_partners::index_for(const val_info& key) const {
     return suits ? shown.columns[at] : result_columns::column();
 }
 
-bool join_partners::read_all() {
-    are_all = true;
-    return eval_select(database, select, partners, outer);
-}
-
 // At least the first partner of each of these rows.
 bool join_partners::find(const dataset& rows) {
     const u64 key = column_of(rows.names, mine);
@@ -101,17 +98,17 @@ bool join_partners::find(const dataset& rows) {
     partners.clear();
     result_columns::column by;
     if (key != dataset::npos && !ends) by = index_for(rows.kind(key));
-    if (!by.table) return read_all();
+    are_all = !by.table;
+    if (are_all) return eval_select(database, select, partners, outer);
 
     adt::vector<val> values = values_for(rows, key, by.type());
     id_list ids;
-    if (!child(*child(select, r_where), r_where_cond) && !child(select, r_dataset_post)) {
+    if (child(*child(select, r_where), r_where_cond) || child(select, r_dataset_post)) {
+        value_list(*by.table, by.stored, std::move(values), false).find(ids, condition::everything);
+        sought += ids.size;
+    } else {
         find_first_ones(by, values, ids);
-        return select_exprs(*child(select, r_exprs),
-                            {.table = by.table, .ids = &ids, .scope = outer}, partners);
     }
-    value_list(*by.table, by.stored, std::move(values), false).find(ids, condition::everything);
-    sought += ids.size;
     return eval_select(database, select, partners, outer, &ids);
 }
 

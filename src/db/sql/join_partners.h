@@ -1,8 +1,8 @@
 // "join (select * from u on cust == uid)": each row meets the first one of the other select that
 // has its key.
 //
-// Where few rows look for partners, the index of uid finds them, and steps of the other select run
-// on these alone; else it runs as it stands, once for all rows that will come.
+// Where few rows look for partners, the index of uid finds them, and the other select looks at
+// these alone; else it runs as it stands, once for all rows that will come.
 
 #pragma once
 
@@ -23,7 +23,6 @@ public:
 private:
     bool are_known(const dataset& rows) const;
     bool find(const dataset& rows);
-    bool read_all();
     result_columns::column index_for(const disk::val_info& key) const;
 
     disk::db& database;
@@ -32,7 +31,7 @@ private:
     const node& mine;  // the names of the keys
     const node& theirs;
 
-    u64 sought = 0;  // keys that partners were sought for
+    u64 sought = 0;  // keys that partners were sought for, and rows that have them
     dataset partners;
     bool are_all = false;  // they are for all rows: the select has run
     std::optional<disk::partner_search> among;

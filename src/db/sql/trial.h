@@ -31,8 +31,7 @@ public:
     // there.
     first_wanted first_in_order(u64 count) const;
 
-    // An exists takes longer than other tests, and ends at the last row wanted. So it comes behind
-    // them, and behind an order, but from now on in front.
+    // From now on an exists is a test like others: what it finds is put in order afterwards.
     void test_exists_early();
 
     // Adds the rows that pass the tests, from the first one on that wasn't tried yet, or from the
@@ -67,8 +66,8 @@ private:
     const u64 own;         // so many of these columns are the table's
 
     part tests;  // filters and joins, and any exists behind a join
-    // It takes longer, and ends at the last row wanted: where the rows must be put in order, or all
-    // of them tested, that comes first.
+    // It takes longer than other tests, but ends at the last row wanted: where the rows must be put
+    // in order, or all of them tested, that comes first.
     part exists;
     part orders;
     const step* last = nullptr;
