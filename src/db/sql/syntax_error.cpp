@@ -108,6 +108,10 @@ xstring hint(const xstring_view& text, const char* at, const xstring_view& found
     while (before != text.data && before[-1] == ' ') --before;
     if (before != text.data && before[-1] == ';' && !expects("\""))
         return "only one statement at a time";
+    const bool has_letters =
+        std::any_of(found.data, found.data + found.length, algorithm::str::is_alphet);
+    if (has_letters && algorithm::str::is_digit(*found.data) && !expects("a text in double quotes"))
+        return "a name with a digit in front stands in [ ]";
     if (at != text.data && at[-1] == '\'') return "texts stand in double quotes";
     if (at != text.data && at[-1] == '\\' && expects("x")) return "a backslash is \\\\";
     if (at != text.data + text.length && *at == '\r')
@@ -116,12 +120,8 @@ xstring hint(const xstring_view& text, const char* at, const xstring_view& found
     const xstring_view last = word_before(text, before);
     if (last == "by" && expects("by"))
         return "what is computed comes first, as in group sum(a) as b by c";
-    const bool is_name =
-        std::any_of(found.data, found.data + found.length, algorithm::str::is_alphet);
     if (last == "select" && !expects("an expression"))
-        return is_name && algorithm::str::is_digit(*found.data)
-                   ? "a name with a digit in front stands in [ ]"
-                   : "a select is no value: it stands behind in, any or all";
+        return "a select is no value: it stands behind in, any or all";
     // In a where, only 1 < a <= 5 begins with a value.
     const bool has_value_first =
         (expects("<=") || expects(">=")) && !expects("==") && !expects("!=");
