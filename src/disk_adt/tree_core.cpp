@@ -302,8 +302,8 @@ void tree_core::cache(float ratio) {
 }
 
 // Reads the way to every node of the level `limit`, and so makes the store load it. The nodes there
-// are read by who needs them: for many tables that opens a fourth faster. What others have in memory
-// is worth more than what somebody may need.
+// are left to who needs them: so many tables open a fourth faster. What others have in memory is
+// worth more than what somebody may need.
 void tree_core::traverse_cache_util_k(i64 pos, u16 level, u16 limit) {
     if (level >= limit || !frame_pool::has_room()) return;
     for (i64 child : {l_node(pos), r_node(pos)})
