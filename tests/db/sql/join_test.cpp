@@ -170,5 +170,23 @@ TEST(join, partners_of_indexes_are_those_of_whole_tables) {
     }
 }
 
+// An exists is tried in the order, until that turns out to save nothing.
+TEST(exists, finds_few_of_equal_rows) {
+    engine e;
+    e.run("create table t (a u8(true), b u8(true), c u8(true), d u8(true), e u8(true), k u8())");
+    for (int k = 0; k < 40; ++k)
+        e.run("insert into t (a, b, c, d, e, k) values (1, 1, 1, 1, 1, " + std::to_string(k) + ")");
+    e.run("create table u (id u8())");
+    e.run("insert into u (id) values (2), (35)");
+    set_sizes({"tried", "race"}, true);
+    for (const char* where : {"", " where a == 1", " where k < 99"})
+        for (const char* order : {" order by a, k asc", " order by k asc order by a desc"})
+            EXPECT_EQ(
+                e.run("select * from t" + std::string(where) +
+                      " exists (select id from u where id == k)" + order + " first 3 project k"),
+                "k: 2; 35");
+    set_sizes({"tried", "race"}, false);
+}
+
 }  // namespace
 }  // namespace vor::db::sql
