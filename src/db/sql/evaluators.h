@@ -16,14 +16,15 @@ using disk::tab;
 
 struct row_scope;
 struct row_source;
+class condition;
 
 // ---- select.cpp
 bool eval_select(sql& engine, const node& select, dataset& out);
 
 // select: or one without a join or union. outer: the row that the enclosing statement looks at, or
-// null. among: it looks at these rows alone, whose ids ascend; no "first 10" may follow.
+// null. found: the rows that its where leaves, if they are known.
 bool eval_select(disk::db& database, const node& select, dataset& out, const row_scope* outer,
-                 const id_list* among = nullptr);
+                 const id_list* found = nullptr);
 // Whether it finds a row: often without looking for the others.
 bool finds_rows(disk::db& database, const node& select, const row_scope* outer, bool& any);
 // The result for the rows of a table that were found; or without a table. some: of its columns only
@@ -41,11 +42,11 @@ struct first_wanted {
 };
 
 // ---- where.cpp: the ids of the rows that fulfil a condition; of all rows without one. With first,
-// those may be missing that come behind so many in its order, from some place on. With among, it
-// looks at these rows alone.
+// those may be missing that come behind so many in its order, from some place on. also: rows that
+// don't fulfil it aren't needed.
 bool select_where(disk::db& database, const tab* table, const node* where, id_list& out,
                   const row_scope* outer, const first_wanted* first = nullptr,
-                  const id_list* among = nullptr);
+                  condition* also = nullptr);
 
 // ---- change.cpp
 bool eval_insert(sql& engine, const node& statement, dataset& out);

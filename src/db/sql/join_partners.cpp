@@ -104,7 +104,9 @@ bool join_partners::find(const dataset& rows) {
     adt::vector<val> values = values_for(rows, key, by.type());
     id_list ids;
     if (child(*child(select, r_where), r_where_cond) || child(select, r_dataset_post)) {
-        value_list(*by.table, by.stored, std::move(values), false).find(ids, condition::everything);
+        value_list having(*by.table, by.stored, std::move(values), false);
+        if (!select_where(database, by.table, child(select, r_where), ids, outer, nullptr, &having))
+            return false;
         sought += ids.size;
     } else {
         find_first_ones(by, values, ids);

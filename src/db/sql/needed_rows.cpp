@@ -22,14 +22,14 @@ util::threshold many{"rows tried before they are read", 4096, 3};
 class search {
 public:
     search(disk::db& database, const tab& table, const node& select_one, const row_scope* outer,
-           step_list& steps, const id_list* among)
+           step_list& steps, const id_list* found)
         : database(database),
           table(table),
           exprs(*child(select_one, r_exprs)),
           where(*child(select_one, r_where)),
           outer(outer),
           steps(steps),
-          among(among) {}
+          found(found) {}
 
     bool find(id_list& out) {
         if (steps.empty()) return find_all(out);
@@ -59,8 +59,9 @@ private:
     static constexpr u64 everything = step::everything;
 
     bool find_where(const first_wanted& first, id_list& out) const {
+        if (found) return out = *found, true;
         return select_where(database, &table, &where, out, outer,
-                            first.count == everything ? nullptr : &first, among);
+                            first.count == everything ? nullptr : &first);
     }
 
     bool find_all(id_list& out) const { return find_where({everything}, out); }
@@ -128,6 +129,8 @@ private:
             out = passed;
             if (first.got_all || passed.size >= wanted.most) {
                 if (!attempt.keep_wanted(out)) return false;
+                // When none is left, the steps tell by a single row why an exists fails.
+                if (first.got_all && !out.size && ids.size) out.push_back(ids[0]);
                 if (first.got_all || out.size >= wanted.most) return true;
             }
             count = next_count(ids.size, out.size, wanted.most, has_order);
@@ -174,15 +177,15 @@ private:
     const node& where;
     const row_scope* const outer;
     step_list& steps;
-    const id_list* const among;
+    const id_list* const found;
 };
 
 }  // namespace
 
 bool find_needed_rows(disk::db& database, const tab& table, const node& select_one,
-                      const row_scope* outer, step_list& steps, const id_list* among,
+                      const row_scope* outer, step_list& steps, const id_list* found,
                       id_list& out) {
-    return search(database, table, select_one, outer, steps, among).find(out);
+    return search(database, table, select_one, outer, steps, found).find(out);
 }
 
 }  // namespace vor::db::sql

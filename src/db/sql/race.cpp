@@ -93,21 +93,29 @@ bool all_of::looks_at_rows() const {
     return look_at_rows(parts);
 }
 
-// ---- In the order of find()
+// ---- One more condition
 
-void all_of::find_among(const id_list& ids, id_list& out) {
-    if (!looks_at_rows()) {
-        find(out);
-        return keep_in_order(ids, out);
+void all_of::find_within(condition& other, id_list& out) {
+    const u64 most = table.rows() / 4;
+    for (u64 few = first_round; looks_at_rows(); few = std::min(4 * few, most)) {
+        if (one_round(out, few)) return;
+        if (other.find(out, few)) {
+            keep(out);
+            if (ordered_by()) ordered_by()->put_in_order(out);
+            return;
+        }
+        if (few >= most) break;
     }
-    out = ids;
-    keep(out);
-    if (ordered_by()) ordered_by()->put_in_order(out);
+    find(out);
 }
 
-void keep_in_order(const id_list& wanted, id_list& ids) {
+void keep_in_order(condition& wanted, id_list& ids) {
+    if (std::is_sorted(ids.begin(), ids.end())) return wanted.keep(ids);
+    id_list kept = ids;
+    std::sort(kept.begin(), kept.end());
+    wanted.keep(kept);
     const auto is_dropped = [&](u64 id) {
-        return !std::binary_search(wanted.begin(), wanted.end(), id);
+        return !std::binary_search(kept.begin(), kept.end(), id);
     };
     ids.size = std::remove_if(ids.begin(), ids.end(), is_dropped) - ids.begin();
 }

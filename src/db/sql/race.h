@@ -49,8 +49,9 @@ public:
     // them by value, too: it doesn't look at rows, so that it always finds them itself.
     const value_range* ordered_by() const;
 
-    // Those of its rows that are among these, in the order of find().
-    void find_among(const id_list& ids, id_list& out);
+    // Its rows in the order of find(), and only those that fulfil one more condition, unless there
+    // are few anyway or most of the table does.
+    void find_within(condition& other, id_list& out);
 
 private:
     bool one_round(id_list& out, u64 most);
@@ -76,8 +77,8 @@ private:
     adt::vector<condition_ptr> parts;
 };
 
-// Leaves those of the rows that are wanted, in the order they have. wanted ascends.
-void keep_in_order(const id_list& wanted, id_list& ids);
+// Leaves those of the rows that fulfil the condition, in the order they have.
+void keep_in_order(condition& wanted, id_list& ids);
 
 // Combines what two lists hold, then what another two do, then four with four: thousands of them
 // would copy a single list too often.

@@ -86,19 +86,19 @@ bool find_named(const node& exprs, const tab& table, const step_list& steps,
 
 // A select in front of its steps.
 bool eval_first(disk::db& database, const node& select_one, step_list& steps, dataset& out,
-                const row_scope* outer, const id_list* among) {
+                const row_scope* outer, const id_list* found) {
     out.clear();
     const node& exprs = *child(select_one, r_exprs);
     if (!child(select_one, r_table_name)) return select_exprs(exprs, {.scope = outer}, out);
     const tab* table = table_of(database, select_one);
     if (!table) return false;
     const u64 said = util::lines_said();
-    const bool finds_all = !among && !child(*child(select_one, r_where), r_where_cond);
+    const bool finds_all = !found && !child(*child(select_one, r_where), r_where_cond);
     if (finds_all && eval_totals(exprs, *table, outer, out)) return true;
     if (said != util::lines_said()) return false;
     id_list ids;
     adt::vector<u64> named;
-    return find_needed_rows(database, *table, select_one, outer, steps, among, ids) &&
+    return find_needed_rows(database, *table, select_one, outer, steps, found, ids) &&
            select_exprs(exprs, {.table = table, .ids = &ids, .scope = outer}, out,
                         find_named(exprs, *table, steps, named) ? &named : nullptr);
 }
@@ -172,11 +172,11 @@ bool select_exprs(const node& exprs, const row_source& rows, dataset& out,
 
 // A table that it makes joins the database when nothing can fail any more.
 bool eval_select(disk::db& database, const node& select, dataset& out, const row_scope* outer,
-                 const id_list* among) {
+                 const id_list* found) {
     const disk_adt::damage_watch damage;
     const node& first = select.type == r_select_one ? select : *select.first();
     step_list steps = steps_of(database, select, outer);
-    if (!eval_first(database, first, steps, out, outer, among)) return false;
+    if (!eval_first(database, first, steps, out, outer, found)) return false;
     std::unique_ptr<tab> made;
     for (; !steps.empty(); steps.pop_front()) {  // what a join has read goes with it
         step& next = steps.front();

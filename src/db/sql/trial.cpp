@@ -144,7 +144,8 @@ bool trial::keep_wanted(id_list& ids) {
     if (exists_comes_last()) return keep_found(ids);
     const auto [most, from_end] = wanted();
     const u64 extra = ids.size - std::min(ids.size, most);
-    if (extra * own <= 4 * ids.size) return true;  // these are sooner read than put in order twice
+    // Some more are sooner read than put in order twice.
+    if (extra * own <= ids.size + 4 * std::min(ids.size, most)) return true;
     if (has_order()) return keep_first(ids);
     if (from_end) std::copy(ids.begin() + extra, ids.end(), ids.begin());
     ids.size = most;
@@ -178,8 +179,8 @@ bool trial::keep_found(id_list& ids) {
     }
     u64 tried = 0;
     if (!add_passing({&exists}, in_order, tried, wanted(), found)) return false;
-    disk_adt::sort_ids(found);
-    keep_in_order(found, ids);
+    row_list kept(std::move(found));
+    keep_in_order(kept, ids);
     return true;
 }
 

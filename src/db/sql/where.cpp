@@ -12,10 +12,10 @@ namespace vor::db::sql {
 
 namespace {
 
-void find_rows(const tab& table, all_of& conditions, const first_wanted* first,
-               const id_list* among, id_list& out) {
-    if (among) return conditions.find_among(*among, out);
-    first ? order_walk(table, conditions, *first).find(out) : void(conditions.find(out));
+void find_rows(const tab& table, all_of& conditions, const first_wanted* first, condition* also,
+               id_list& out) {
+    if (first) return order_walk(table, conditions, *first).find(out);
+    also ? conditions.find_within(*also, out) : void(conditions.find(out));
 }
 
 class clause {
@@ -24,10 +24,9 @@ public:
         : table(table), reader{database, table, outer} {}
 
     // As select_where.
-    bool find(const node& where_cond, const first_wanted* first, const id_list* among,
-              id_list& out) {
+    bool find(const node& where_cond, const first_wanted* first, condition* also, id_list& out) {
         const node& chains = *where_cond.first();
-        if (chains.single()) return find_all(*chains.first(), first, among, out);
+        if (chains.single()) return find_all(*chains.first(), first, also, out);
         united_ids any;
         for (const node& chain : children(chains)) {
             if (chain.type != r_where_and_expr) continue;
@@ -36,15 +35,14 @@ public:
             any.add(std::move(found));
         }
         out = any.take();
-        if (among) keep_in_order(*among, out);
+        if (also) keep_in_order(*also, out);
         return true;
     }
 
 private:
-    bool find_all(const node& chain, const first_wanted* first, const id_list* among,
-                  id_list& out) {
+    bool find_all(const node& chain, const first_wanted* first, condition* also, id_list& out) {
         if (const node* inner = chain.single() ? child(*chain.first(), r_where_cond) : nullptr)
-            return find(*inner, first, among, out);
+            return find(*inner, first, also, out);
         all_of known(table);
         for (const node& part : children(chain)) {
             if (part.type != r_where_pri_expr) continue;
@@ -56,7 +54,7 @@ private:
             if (!next) return false;
             known.add(std::move(next));
         }
-        find_rows(table, known, first, among, out);
+        find_rows(table, known, first, also, out);
         return true;
     }
 
@@ -75,12 +73,12 @@ private:
 }  // namespace
 
 bool select_where(disk::db& database, const tab* table, const node* where, id_list& out,
-                  const row_scope* outer, const first_wanted* first, const id_list* among) {
+                  const row_scope* outer, const first_wanted* first, condition* also) {
     if (!table) return !where;
     const node* condition = where ? child(*where, r_where_cond) : nullptr;
-    if (condition) return clause(database, *table, outer).find(*condition, first, among, out);
+    if (condition) return clause(database, *table, outer).find(*condition, first, also, out);
     all_of no_condition(*table);
-    find_rows(*table, no_condition, first, among, out);
+    find_rows(*table, no_condition, first, also, out);
     return true;
 }
 
