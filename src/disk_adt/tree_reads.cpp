@@ -12,13 +12,21 @@ util::threshold near_by{"rows that are stepped over", 8, 1};
 util::threshold large_file{"bytes of a file whose rows are read alone", 32 << 20, 200};
 util::threshold most_strangers{"homes without their row before a lookup gives them up", 8, 1};
 
-// The last node on the way along one side.
+// Of a row tree: so many nodes a subtree has.
+u64 size_of(const tree_core& rows, i64 top) {
+    return top == no_node ? 0 : get_field<u64>(rows.store().view(top), subtree_size_at);
+}
+
+// The last node on the way along one side. Where a link was lost, it counts more nodes than it has.
 i64 edge(const tree_core& tree, u64 side) {
     i64 last = no_node;
     for (i64 pos = tree.root(); pos != no_node;) {
         last = pos;
         pos = tree.child(pos, side);
     }
+    if (last == no_node || !tree.layout().sized) return last;
+    const i64 other = tree.child(last, side == left_at ? right_at : left_at);
+    if (size_of(tree, last) != 1 + size_of(tree, other)) tree.store().report_damage();
     return last;
 }
 
@@ -107,7 +115,6 @@ static bool is_gapless(const tree_core& rows) {
 
 u64 rank_of(const tree_core& rows, u64 row_id) {
     if (row_id && row_id <= rows.size() && is_gapless(rows)) return row_id - 1;
-    node_store& store = rows.store();
     u64 before = 0;
     for (i64 parent = no_node, pos = rows.root(); pos != no_node;) {
         const u8* node = rows.follow(parent, pos);
@@ -116,8 +123,7 @@ u64 rank_of(const tree_core& rows, u64 row_id) {
         const bool is_before = get_field<u64>(node, rows.layout().entry_at()) < row_id;
         const i64 left = get_field<i64>(node, left_at);
         pos = is_before ? get_field<i64>(node, right_at) : left;
-        if (!is_before) continue;
-        before += 1 + (left == no_node ? 0 : get_field<u64>(store.view(left), subtree_size_at));
+        if (is_before) before += 1 + size_of(rows, left);
     }
     return before;
 }
@@ -139,6 +145,7 @@ void range(const tree_core& rows, u64 from, u64 to, adt::vector<u64>& out) {
             if (id <= last) return rows.store().report_damage();
             found.push_back(last = id);
         }
+        if (found.size < count) return rows.store().report_damage();
     }
     out.swap(found);
 }

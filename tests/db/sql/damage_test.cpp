@@ -43,6 +43,30 @@ TEST(damage, fails_the_statement_that_meets_it) {
     EXPECT_EQ(e.run("select v from t where k < 2"), "v: 0; 1");
 }
 
+// A part of the rows that no link leads to any more is missed.
+TEST(damage, of_a_link_hides_no_rows) {
+    for (const u64 link : {disk_adt::left_at, disk_adt::right_at}) {
+        engine e;
+        ASSERT_EQ(e.run("create table t (k i32(true), v i32(true))"), "ok");
+        ASSERT_EQ(e.run("insert into t (k, v) select seq(20) as k, seq(20) as v"), "ok");
+        e.close();
+        std::fstream file("qdb/t/k.dt", std::ios::in | std::ios::out | std::ios::binary);
+        i64 root;
+        file.read(reinterpret_cast<char*>(&root), sizeof root);
+        file.seekp(static_cast<std::streamoff>(sizeof root + root + link));
+        file.write("\xff\xff\xff\xff\xff\xff\xff\xff", 8);
+        file.close();
+        testing::internal::CaptureStdout();
+        e.open();
+        testing::internal::GetCapturedStdout();
+        for (const char* steps : {"", " first 18", " last 18", " inner on k >= 0", " nth 10",
+                                  " group count(k) as n by v"}) {
+            const std::string got = e.run("select * from t" + std::string(steps));
+            EXPECT_EQ(got.substr(0, 7), "refused") << link << steps << got;
+        }
+    }
+}
+
 // The newest row's id can't be one: the sound columns go on without it.
 TEST(damage, of_the_last_row_stays_in_its_column) {
     engine e;
