@@ -19,7 +19,7 @@
 
 namespace vor::db::sql {
 
-// They come in the order of the where. A step that has nothing left to do leaves the list. among:
+// They come in the order of the where. A step that has nothing left to do leaves the list. found:
 // as in eval_select.
 bool find_needed_rows(disk::db& database, const tab& table, const node& select_one,
                       const row_scope* outer, step_list& steps, const id_list* found, id_list& out);
