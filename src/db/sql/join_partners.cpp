@@ -4,14 +4,17 @@
 
 #include "db/sql/condition.h"
 #include "db/sql/evaluators.h"
+#include "db/sql/order_walk.h"
 #include "db/sql/steps.h"
 #include "db/sql/sure_expr.h"
+#include "db/sql/trial.h"
 #include "disk_adt/row_set.h"
 #include "util/refuse.h"
 #include "util/threshold.h"
 
 namespace vor::db::sql {
 
+using disk::bounds;
 using disk::val_info;
 
 namespace {
@@ -30,14 +33,21 @@ adt::vector<val> values_for(const dataset& rows, u64 key, val_info type) {
     return values;
 }
 
-// Of the rows with each of these values the first one.
+// Of the rows with each of these values the first one; perhaps with some more, if there is an
+// order.
 void find_first_ones(const result_columns::column& by, const adt::vector<val>& values,
-                     id_list& out) {
-    id_list one;
+                     const first_wanted& first, id_list& out) {
+    id_list some;
     for (const val& v : values) {
-        one.resize(0);
-        by.table->find_few(by.stored, {&v, &v}, {.most = 1}, one);
-        if (one.size) out.push_back(one[0]);
+        some.resize(0);
+        if (first.by.length) {
+            all_of having(*by.table);
+            having.add(std::make_unique<value_range>(*by.table, by.stored, bounds<val>{&v, &v}));
+            order_walk(*by.table, having, first).find(some);
+        } else {
+            by.table->find_few(by.stored, {&v, &v}, {.most = 1}, some);
+        }
+        for (const u64 id : some) out.push_back(id);
     }
     disk_adt::sort_ids(out);
 }
@@ -103,15 +113,31 @@ bool join_partners::find(const dataset& rows) {
 
     adt::vector<val> values = values_for(rows, key, by.type());
     id_list ids;
-    if (child(*child(select, r_where), r_where_cond) || child(select, r_dataset_post)) {
+    if (first_wanted first{1}; wants_first_ones(*by.table, first)) {
+        find_first_ones(by, values, first, ids);
+    } else {
         value_list having(*by.table, by.stored, std::move(values), false);
         if (!select_where(database, by.table, child(select, r_where), ids, outer, nullptr, &having))
             return false;
         sought += ids.size;
-    } else {
-        find_first_ones(by, values, ids);
     }
     return eval_select(database, select, partners, outer, &ids);
+}
+
+// Whether only orders follow the other select, if anything does: no row matters but the first one
+// of each key in the last of them.
+bool join_partners::wants_first_ones(const tab& table, first_wanted& out) const {
+    if (child(*child(select, r_where), r_where_cond)) return false;
+    const node& exprs = *child(select, r_exprs);
+    result_columns shown;
+    shown.read(exprs, table, outer);
+    trial orders(database, table, exprs, shown);
+    step_list steps = steps_of(database, select, outer);
+    for (step& next : steps)
+        if (next.part.type != r_order || !orders.add(next)) return false;
+    if (steps.empty()) return true;
+    out = orders.first_in_order(1);
+    return out.by.length;  // none: it is a computed column
 }
 
 // Whether the last search found a partner for each of these rows: it did for those that passed a

@@ -13,6 +13,8 @@
 
 namespace vor::db::sql {
 
+struct first_wanted;
+
 class join_partners {
 public:
     join_partners(disk::db& database, const node& clause, const row_scope* outer);
@@ -23,6 +25,7 @@ public:
 private:
     bool are_known(const dataset& rows) const;
     bool find(const dataset& rows);
+    bool wants_first_ones(const disk::tab& table, first_wanted& out) const;
     result_columns::column index_for(const disk::val_info& key) const;
 
     disk::db& database;
