@@ -119,8 +119,8 @@ bool join_partners::find(const dataset& rows) {
         value_list having(*by.table, by.stored, std::move(values), false);
         if (!select_where(database, by.table, child(select, r_where), ids, outer, nullptr, &having))
             return false;
-        sought += ids.size;
     }
+    sought += ids.size - std::min(ids.size, rows.rows());
     return eval_select(database, select, partners, outer, &ids);
 }
 

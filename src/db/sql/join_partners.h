@@ -34,7 +34,7 @@ private:
     const node& mine;  // the names of the keys
     const node& theirs;
 
-    u64 sought = 0;  // keys that partners were sought for, and rows that have them
+    u64 sought = 0;  // keys that partners were sought for, and what was found beyond one for each
     dataset partners;
     bool are_all = false;  // they are for all rows: the select has run
     std::optional<disk::partner_search> among;
