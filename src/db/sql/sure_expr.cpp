@@ -168,12 +168,13 @@ bool shows_each_row(const node& select, const disk::tab* table, const type_finde
     if (!table || !select.single() || child(select_one, r_dataset_post)) return false;
     for (const node& part : children(*child(select_one, r_exprs))) {
         if (part.type != r_expr) continue;
-        const node* name = only(*part.first(), r_field_name);
-        const node* constant = only(*part.first(), r_constant);
-        const xstring known = name ? fot_name(*name) : xstring();
-        if (name ? !around(known).is_valid() && !table->is_exists_field(known)
-                 : !constant || eval_constant(*constant).is_null())
-            return false;
+        if (const node* name = only(*part.first(), r_field_name)) {
+            const xstring known = fot_name(*name);
+            if (!table->is_exists_field(known) && !around(known).is_valid()) return false;
+        } else {
+            const node* constant = only(*part.first(), r_constant);
+            if (!constant || eval_constant(*constant).is_null()) return false;
+        }
     }
     return true;
 }
