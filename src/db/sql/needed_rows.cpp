@@ -129,9 +129,12 @@ private:
             out = passed;
             if (first.got_all || passed.size >= wanted.most) {
                 if (!attempt.keep_wanted(out)) return false;
+                if (out.size >= wanted.most) return true;
+            }
+            if (first.got_all) {
                 // When none is left, the steps tell by a single row why an exists fails.
-                if (first.got_all && !out.size && ids.size) out.push_back(ids[0]);
-                if (first.got_all || out.size >= wanted.most) return true;
+                if (!out.size && ids.size) out.push_back(ids[0]);
+                return true;
             }
             count = next_count(ids.size, out.size, wanted.most, has_order);
             if (count != everything) continue;
