@@ -22,7 +22,7 @@ class condition;
 bool eval_select(sql& engine, const node& select, dataset& out);
 
 // select: or one without a join or union. outer: the row that the enclosing statement looks at, or
-// null. found: the rows that its where leaves, if they are known.
+// null. found: the rows that it shows, in place of what its where finds.
 bool eval_select(disk::db& database, const node& select, dataset& out, const row_scope* outer,
                  const id_list* found = nullptr);
 // Whether it finds a row: often without looking for the others.

@@ -120,7 +120,7 @@ bool join_partners::find(const dataset& rows) {
         if (!select_where(database, by.table, child(select, r_where), ids, outer, nullptr, &having))
             return false;
     }
-    sought += ids.size - std::min(ids.size, rows.rows());
+    if (ids.size > rows.rows()) sought += ids.size - rows.rows();
     return eval_select(database, select, partners, outer, &ids);
 }
 
@@ -137,7 +137,7 @@ bool join_partners::wants_first_ones(const tab& table, first_wanted& out) const 
         if (next.part.type != r_order || !orders.add(next)) return false;
     if (steps.empty()) return true;
     out = orders.first_in_order(1);
-    return out.by.length;  // none: it is a computed column
+    return out.by.length != 0;  // none: it is a computed column
 }
 
 // Whether the last search found a partner for each of these rows: it did for those that passed a

@@ -132,7 +132,8 @@ private:
                 if (out.size >= wanted.most) return true;
             }
             if (first.got_all) {
-                // When none is left, the steps tell by a single row why an exists fails.
+                // Filters may have dropped all rows before an exists was asked: by a single one it
+                // tells why it fails.
                 if (!out.size && ids.size) out.push_back(ids[0]);
                 return true;
             }
@@ -146,7 +147,7 @@ private:
     // As many as the part that passed suggests, in case it was a lucky one. In an order each row
     // takes so long that a large part of the table is sooner read as a whole.
     u64 next_count(u64 tried, u64 passed, u64 wanted, bool has_order) const {
-        const double surely = std::max(passed - 1.5 * std::sqrt(passed), 0.1);
+        const double surely = std::max(passed - std::sqrt(passed), 0.1);
         const double likely = tried / surely * wanted;
         if (has_order && tried >= many && likely > table.rows() / 4) return everything;
         return std::clamp<double>(likely, 2 * tried, 16 * tried);

@@ -64,7 +64,8 @@ bool order_walk::look_at_first(u64 most, id_list& out) {
         return first.got_all || out.size >= first.count;
     }
     if (first.descending) {
-        table.find_range_id(op_type::last_k, val(most), val(stretch.last + 1), out);
+        const u64 behind = stretch.last + 1;  // 0 where the stretch has no end: no limit
+        table.find_range_id(op_type::last_k, val(most), val(behind), out);
         first.got_all = out.size < most || out[0] <= stretch.first;
     } else {
         table.find_range_id(op_type::first_k, val(most), val(stretch.first), out);

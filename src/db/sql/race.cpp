@@ -96,15 +96,14 @@ bool all_of::looks_at_rows() const {
 // ---- One more condition
 
 void all_of::find_within(condition& other, id_list& out) {
+    if (!looks_at_rows()) return void(find(out));
     const u64 most = table.rows() / 4;
-    for (u64 few = first_round; looks_at_rows(); few = std::min(4 * few, most)) {
-        if (one_round(out, few)) return;
-        if (other.find(out, few)) {
-            keep(out);
-            if (ordered_by()) ordered_by()->put_in_order(out);
-            return;
-        }
-        if (few >= most) break;
+    for (u64 few = first_round; few < 4 * most; few *= 4) {
+        if (one_round(out, std::min(few, most))) return;
+        if (!other.find(out, std::min(few, most))) continue;
+        keep(out);
+        if (ordered_by()) ordered_by()->put_in_order(out);
+        return;
     }
     find(out);
 }

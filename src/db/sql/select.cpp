@@ -98,9 +98,10 @@ bool eval_first(disk::db& database, const node& select_one, step_list& steps, da
     if (said != util::lines_said()) return false;
     id_list ids;
     adt::vector<u64> named;
-    return find_needed_rows(database, *table, select_one, outer, steps, found, ids) &&
-           select_exprs(exprs, {.table = table, .ids = &ids, .scope = outer}, out,
-                        find_named(exprs, *table, steps, named) ? &named : nullptr);
+    if (!find_needed_rows(database, *table, select_one, outer, steps, found, ids)) return false;
+    const bool are_some = find_named(exprs, *table, steps, named);
+    return select_exprs(exprs, {.table = table, .ids = &ids, .scope = outer}, out,
+                        are_some ? &named : nullptr);
 }
 
 // Without rows there is nothing to make.

@@ -240,7 +240,7 @@ bool eval_exists(step& exists, dataset& set, disk::portion wanted) {
 }
 
 // A "first 10" behind it might as well stand in front, where it saves more work.
-bool keeps_rows(const node& part) {
+bool changes_only_columns(const node& part) {
     return part.type == r_project || part.type == r_rename;
 }
 
@@ -258,7 +258,7 @@ disk::portion needed_by(const node& part) {
     const auto [from, to] = places_of(part, step::everything);
     const bool from_end = has_literal(part, "last");
     const u64 most = from_end ? to - from : to;
-    return most ? disk::portion{most, from_end} : disk::portion();
+    return most ? disk::portion{most, from_end} : disk::portion();  // "first 0": its steps may fail
 }
 
 step_list steps_of(disk::db& database, const node& select, const row_scope* outer) {
@@ -266,7 +266,7 @@ step_list steps_of(disk::db& database, const node& select, const row_scope* oute
     const auto add = [&](const node& part) {
         auto at = out.end();
         if (part.type == r_line_range_expr)
-            while (at != out.begin() && keeps_rows(std::prev(at)->part)) --at;
+            while (at != out.begin() && changes_only_columns(std::prev(at)->part)) --at;
         if (at != out.begin()) std::prev(at)->wanted = needed_by(part);
         out.insert(at, {database, outer, part});
     };

@@ -92,7 +92,8 @@ col_op operator_like(const node& level, const node& sign) {
 col of_pair(col_op op, col a, const col& b) {
     if (!col::eval(op, a, b)) return {};
     const val_info type = a.kind();
-    const bool may_be_negative = type.is_integer() && op <= col_op::mul;
+    const bool may_be_negative =
+        type.is_integer() && (op == col_op::plus || op == col_op::subtract || op == col_op::mul);
     return example_of(may_be_negative ? column_type<i64>::info : type);
 }
 

@@ -108,11 +108,11 @@ xstring hint(const xstring_view& text, const char* at, const xstring_view& found
     while (before != text.data && before[-1] == ' ') --before;
     if (before != text.data && before[-1] == ';' && !expects("\""))
         return "only one statement at a time";
+    if (at != text.data && at[-1] == '\'') return "texts stand in double quotes";
     const bool has_letters =
         std::any_of(found.data, found.data + found.length, algorithm::str::is_alphet);
     if (has_letters && algorithm::str::is_digit(*found.data) && !expects("a text in double quotes"))
         return "a name with a digit in front stands in [ ]";
-    if (at != text.data && at[-1] == '\'') return "texts stand in double quotes";
     if (at != text.data && at[-1] == '\\' && expects("x")) return "a backslash is \\\\";
     if (at != text.data + text.length && *at == '\r')
         return "lines must end with a line feed alone, without a carriage return";

@@ -32,15 +32,24 @@ bool trial::add(step& next) {
     const node& part = next.part;
     if (is_random(part)) return false;
     if (part.type == r_order) return add_order(next);
-    const bool is_exists = part.type == r_exists_expr;
-    if (!is_exists && !(part.type == r_expand_h ? add_join(next) : add_filter(part))) return false;
-    add(next, is_exists && !has_join ? exists : tests);
+    if (part.type == r_exists_expr && !has_join) {
+        add(next, exists);
+        return true;
+    }
+    if (part.type == r_expand_h ? !add_join(next) : part.type != r_exists_expr && !add_filter(part))
+        return false;
+    add_test(next);
     return true;
 }
 
-void trial::add(step& next, part& to) {
+void trial::add(step& next, stage& to) {
     to.steps.push_back(&next);
     shown.add_named(next.part, own, to.columns);
+}
+
+void trial::add_test(step& next) {
+    if (!has_join) tests.push_back({});
+    add(next, tests[tests.size - 1]);
 }
 
 bool trial::add_order(step& next) {
@@ -64,11 +73,12 @@ bool trial::add_order(step& next) {
 bool trial::add_unsure() {
     if (may_fail || has_order()) return false;
     test_exists_early();
-    return may_fail = true;
+    may_fail = true;
+    return true;
 }
 
 void trial::test_exists_early() {
-    for (step* next : exists.steps) add(*next, tests);
+    for (step* next : exists.steps) add_test(*next);
     exists = {};
 }
 
@@ -95,9 +105,12 @@ bool trial::add_join(const step& join) {
     const bool may_be_text = !type.is_valid() || type.is_string();
     const bool is_sure = !may_be_text || (their_type.is_valid() && !their_type.is_temporal());
     if (!is_sure && !add_unsure()) return false;
-    test_exists_early();  // it is refused when a partner's text can't be read, but not for no row
+    // An exists in front stays there: a join that gets no row isn't refused.
+    test_exists_early();
     shown.add(theirs, are_known);
-    return has_join = true;
+    if (!has_join) tests.push_back({});
+    has_join = true;
+    return true;
 }
 
 first_wanted trial::first_in_order(u64 count) const {
@@ -110,13 +123,14 @@ first_wanted trial::first_in_order(u64 count) const {
 // ---- What they leave
 
 bool trial::add_passing(const id_list& ids, u64& tried, disk::portion enough, id_list& out) {
-    if (exists_comes_last()) return add_passing({&tests}, ids, tried, enough, out);
-    return add_passing({&tests, &exists}, ids, tried, enough, out);
+    stages all = tests;
+    if (exists.steps.size && !exists_comes_last()) all.push_back(exists);
+    return pass(all, ids, tried, enough, out);
 }
 
-// A portion at a time, in small memory that is used again.
-bool trial::add_passing(std::initializer_list<const part*> parts, const id_list& ids, u64& tried,
-                        disk::portion enough, id_list& out) {
+// A portion at a time, in small memory that is used again. The last stage may end at enough rows.
+bool trial::pass(const stages& all, const id_list& ids, u64& tried, disk::portion enough,
+                 id_list& out) {
     const auto [most, from_end] = enough;
     id_list some;
     adt::vector<u64> places;
@@ -126,11 +140,10 @@ bool trial::add_passing(std::initializer_list<const part*> parts, const id_list&
         some.resize(count);
         std::copy_n(ids.begin() + (from_end ? ids.size - tried - count : tried), count,
                     some.begin());
-        for (const part* next : parts) {
-            if (!next->steps.size) continue;
-            const disk::portion needed =
-                next == &exists ? disk::portion{most - out.size, from_end} : disk::portion();
-            if (!run(*next, needed, some, places)) return false;
+        for (u64 i = 0; i < all.size && some.size; ++i) {
+            const bool is_last = i + 1 == all.size;
+            const disk::portion needed{is_last ? most - out.size : step::everything, from_end};
+            if (!run(all[i], needed, some, places)) return false;
             some = at(some, places);
         }
         if (from_end) std::reverse(some.begin(), some.end());
@@ -172,26 +185,28 @@ bool trial::keep_first(id_list& ids) {
 // Those for which the exists finds something, from the first one in the order on.
 bool trial::keep_found(id_list& ids) {
     id_list in_order = ids, found;
+    stages last;
+    last.push_back(exists);
     if (has_order()) {
         adt::vector<u64> places;
         if (!run(orders, {}, ids, places)) return false;
         in_order = at(ids, places);
     }
     u64 tried = 0;
-    if (!add_passing({&exists}, in_order, tried, wanted(), found)) return false;
+    if (!pass(last, in_order, tried, wanted(), found)) return false;
     row_list kept(std::move(found));
     keep_in_order(kept, ids);
     return true;
 }
 
 // The places of the rows that stay, as the steps leave them.
-bool trial::run(const part& some, disk::portion needed, const id_list& ids,
+bool trial::run(const stage& some, disk::portion needed, const id_list& ids,
                 adt::vector<u64>& places) {
     rows.clear();
     if (!select_exprs(exprs, {.table = &table, .ids = &ids}, rows, &some.columns)) return false;
     for (u64 i = 0; i < ids.size; ++i) rows.row_at(i).id = i;
     for (step* next : some.steps) {
-        if (rows.empty()) break;  // a later step could be refused before an earlier one
+        if (rows.empty()) break;  // else a later step's refusal would come before an earlier one's
         if (!next->run(rows, next == some.steps[some.steps.size - 1] ? needed : disk::portion()))
             return false;
     }

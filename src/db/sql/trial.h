@@ -19,10 +19,10 @@ public:
     // Takes the next step. False when it can't be tried, and then this is of no use any more.
     bool add(step& next);
 
-    bool has_tests() const { return tests.steps.size || exists.steps.size; }
+    bool has_tests() const { return tests.size || exists.steps.size; }
     bool has_order() const { return orders.steps.size != 0; }
-    // Whether the tests name few of the columns that the select shows.
-    bool is_narrow() const { return tests.columns.size * 2 <= own; }
+    // Whether the first test names few of the columns that the select shows.
+    bool is_narrow() const { return tests[0].columns.size * 2 <= own; }
     // Of the rows that the last step leaves these are wanted.
     disk::portion wanted() const { return last->wanted; }
     // A later row may be refused: all must be tried, or that would go unseen.
@@ -41,23 +41,26 @@ public:
     bool keep_wanted(id_list& ids);
 
 private:
-    struct part {
+    // Steps that run on the columns that they name, of the rows that the stage before them leaves.
+    struct stage {
         adt::vector<step*> steps;
-        adt::vector<u64> columns;  // that they name
+        adt::vector<u64> columns;
     };
+    using stages = adt::vector<stage>;
 
-    void add(step& next, part& to);
+    void add(step& next, stage& to);
+    void add_test(step& next);
     bool add_order(step& next);
     bool add_filter(const node& filter);
     bool add_join(const step& join);
     bool add_unsure();
 
     bool exists_comes_last() const { return exists.steps.size && (has_order() || may_fail); }
-    bool add_passing(std::initializer_list<const part*> parts, const id_list& ids, u64& tried,
-                     disk::portion enough, id_list& out);
+    bool pass(const stages& all, const id_list& ids, u64& tried, disk::portion enough,
+              id_list& out);
     bool keep_first(id_list& ids);
     bool keep_found(id_list& ids);
-    bool run(const part& some, disk::portion needed, const id_list& ids, adt::vector<u64>& places);
+    bool run(const stage& some, disk::portion needed, const id_list& ids, adt::vector<u64>& places);
 
     disk::db& database;
     const tab& table;
@@ -65,11 +68,13 @@ private:
     result_columns shown;  // behind the last step
     const u64 own;         // so many of these columns are the table's
 
-    part tests;  // filters and joins, and any exists behind a join
+    // Filters, joins, and any exists behind a join. From the first join on they are one stage: they
+    // may name its partners' columns.
+    stages tests;
     // It takes longer than other tests, but ends at the last row wanted: where the rows must be put
     // in order, or all of them tested, that comes first.
-    part exists;
-    part orders;
+    stage exists;
+    stage orders;
     const step* last = nullptr;
     first_wanted order = {};  // the last one
     bool may_fail = false;

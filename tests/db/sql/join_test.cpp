@@ -153,6 +153,7 @@ TEST(join, partners_of_indexes_are_those_of_whole_tables) {
     for (const auto& [name, rows] : {std::pair("few", 20), {"many", 60}}) {
         disk::make_table(*e.database, name, declared);
         ASSERT_EQ(e.run(random.insert(name, rows)), "ok");
+        ASSERT_EQ(e.run(std::string("delete from ") + name + " where k in (0, 7, 21, 28)"), "ok");
     }
     for (int i = 0; i < 2000 && !HasFailure(); ++i) {
         const std::string found = random.next(), statement = replace(found, "@", "");
