@@ -128,6 +128,7 @@ bool join_partners::find(const dataset& rows) {
 // of each key in the last of them.
 bool join_partners::wants_first_ones(const tab& table, first_wanted& out) const {
     if (child(*child(select, r_where), r_where_cond)) return false;
+    if (!child(select, r_dataset_post)) return true;
     const node& exprs = *child(select, r_exprs);
     result_columns shown;
     shown.read(exprs, table, outer);
@@ -135,7 +136,6 @@ bool join_partners::wants_first_ones(const tab& table, first_wanted& out) const 
     step_list steps = steps_of(database, select, outer);
     for (step& next : steps)
         if (next.part.type != r_order || !orders.add(next)) return false;
-    if (steps.empty()) return true;
     out = orders.first_in_order(1);
     return out.by.length != 0;  // none: it is a computed column
 }

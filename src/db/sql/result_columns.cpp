@@ -9,14 +9,15 @@ namespace vor::db::sql {
 
 namespace {
 
-// Whether it is computed for each row alone. && and || aren't: they end at the first part that
-// decides for all rows together.
-bool is_of_each_row(const node& expr, const disk::tab& table) {
+// The type of what is computed for each row alone; not valid for anything else. && and || aren't:
+// they end at the first part that decides for all rows together.
+disk::val_info type_for_each_row(const node& expr, const disk::tab& table) {
     const auto is_logic = [](const node& n) {
         return (n.type == r_lgc_or_expr || n.type == r_lgc_and_expr) && !n.single();
     };
-    return any_within(expr, [](const node& n) { return n.type == r_field; }) &&
-           !any_within(expr, is_logic) && never_fails(expr, types_in(table));
+    const bool names_columns = any_within(expr, [](const node& n) { return n.type == r_field; });
+    return names_columns && !any_within(expr, is_logic) ? sure_type(expr, types_in(table))
+                                                        : disk::val_info();
 }
 
 }  // namespace
@@ -41,9 +42,13 @@ bool result_columns::read(const node& exprs, const disk::tab& table, const row_s
     for (const node& part : children(exprs)) {
         if (part.type != r_expr) continue;
         const node* name = stored_column(part, rows);
-        if (!name && (outer || !is_of_each_row(part, table))) return false;
-        add(name_of_expr(part), name ? column{&table, fot_name(*name)}
-                                     : column{.computed = sure_type(part, types_in(table))});
+        column next;
+        if (name)
+            next = {&table, fot_name(*name)};
+        else if (!outer)
+            next.computed = type_for_each_row(part, table);
+        if (!name && !next.computed.is_valid()) return false;
+        add(name_of_expr(part), next);
     }
     return true;
 }

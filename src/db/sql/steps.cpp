@@ -258,7 +258,8 @@ disk::portion needed_by(const node& part) {
     const auto [from, to] = places_of(part, step::everything);
     const bool from_end = has_literal(part, "last");
     const u64 most = from_end ? to - from : to;
-    return most ? disk::portion{most, from_end} : disk::portion();  // "first 0": its steps may fail
+    // In front of a "first 0" the steps run all the same.
+    return most ? disk::portion{most, from_end} : disk::portion();
 }
 
 step_list steps_of(disk::db& database, const node& select, const row_scope* outer) {
