@@ -140,7 +140,7 @@ bool eval_update(sql& engine, const node& statement, dataset&) {
     tab* table = table_of(engine.database, statement);
     if (!table) return false;
     id_list ids;
-    if (!select_where(engine.database, table, child(statement, r_where), ids, nullptr))
+    if (!select_where(engine.database, *table, *child(statement, r_where), ids, nullptr))
         return false;
     if (ids.size == 0) return true;
 
@@ -167,7 +167,7 @@ bool delete_rows(sql& engine, const node& statement, u64& found) {
     tab* table = table_of(engine.database, statement);
     if (!table) return false;
     id_list ids;
-    if (!select_where(engine.database, table, child(statement, r_where), ids, nullptr))
+    if (!select_where(engine.database, *table, *child(statement, r_where), ids, nullptr))
         return false;
     found = ids.size;
     if (!engine.later || !large_change::pays(*table, ids, true))

@@ -44,7 +44,7 @@ struct first_wanted {
 // ---- where.cpp: the ids of the rows that fulfil a condition; of all rows without one. With first,
 // those may be missing that come behind so many in its order, from some place on. also: rows that
 // don't fulfil it aren't needed.
-bool select_where(disk::db& database, const tab* table, const node* where, id_list& out,
+bool select_where(disk::db& database, const tab& table, const node& where, id_list& out,
                   const row_scope* outer, const first_wanted* first = nullptr,
                   condition* also = nullptr);
 

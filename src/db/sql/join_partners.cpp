@@ -117,7 +117,8 @@ bool join_partners::find(const dataset& rows) {
         find_first_ones(by, values, first, ids);
     } else {
         value_list having(*by.table, by.stored, std::move(values), false);
-        if (!select_where(database, by.table, child(select, r_where), ids, outer, nullptr, &having))
+        if (!select_where(database, *by.table, *child(select, r_where), ids, outer, nullptr,
+                          &having))
             return false;
     }
     if (ids.size > rows.rows()) sought += ids.size - rows.rows();

@@ -60,7 +60,7 @@ private:
 
     bool find_where(const first_wanted& first, id_list& out) const {
         if (found) return out = *found, true;
-        return select_where(database, &table, &where, out, outer,
+        return select_where(database, table, where, out, outer,
                             first.count == everything ? nullptr : &first);
     }
 

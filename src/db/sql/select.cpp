@@ -199,7 +199,7 @@ bool finds_rows(disk::db& database, const node& select, const row_scope* outer, 
     if (shows_each_row(select, table, around)) {
         id_list ids;
         const first_wanted first{1};
-        if (!select_where(database, table, child(*select.first(), r_where), ids, outer, &first))
+        if (!select_where(database, *table, *child(*select.first(), r_where), ids, outer, &first))
             return false;
         any = ids.size != 0;
         return true;

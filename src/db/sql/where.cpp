@@ -72,13 +72,12 @@ private:
 
 }  // namespace
 
-bool select_where(disk::db& database, const tab* table, const node* where, id_list& out,
+bool select_where(disk::db& database, const tab& table, const node& where, id_list& out,
                   const row_scope* outer, const first_wanted* first, condition* also) {
-    if (!table) return !where;
-    const node* condition = where ? child(*where, r_where_cond) : nullptr;
-    if (condition) return clause(database, *table, outer).find(*condition, first, also, out);
-    all_of no_condition(*table);
-    find_rows(*table, no_condition, first, also, out);
+    if (const node* condition = child(where, r_where_cond))
+        return clause(database, table, outer).find(*condition, first, also, out);
+    all_of no_condition(table);
+    find_rows(table, no_condition, first, also, out);
     return true;
 }
 
