@@ -130,10 +130,9 @@ bool join_partners::find(const dataset& rows) {
 bool join_partners::wants_first_ones(const tab& table, first_wanted& out) const {
     if (child(*child(select, r_where), r_where_cond)) return false;
     if (!child(select, r_dataset_post)) return true;
-    const node& exprs = *child(select, r_exprs);
     result_columns shown;
-    shown.read(exprs, table, outer);
-    trial orders(database, table, exprs, shown);
+    shown.read(*child(select, r_exprs), table, outer);
+    trial orders(database, table, select, outer, shown);
     step_list steps = steps_of(database, select, outer);
     for (step& next : steps)
         if (next.part.type != r_order || !orders.add(next)) return false;

@@ -1,6 +1,7 @@
 #include "db/sql/trial.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "db/disk/row_order.h"
 #include "db/sql/literals.h"
@@ -13,6 +14,9 @@ namespace vor::db::sql {
 
 namespace {
 
+// Most steps let many rows pass, so that few rows decide.
+util::threshold first_tried{"rows tried at first", 16, 3};
+util::threshold many{"rows tried before they are read", 4096, 3};
 util::threshold rows_tested{"rows tried at a time", 4096, 3};
 util::threshold rows_ordered{"rows put in order at a time", 65536, 3};
 
@@ -28,7 +32,7 @@ adt::vector<u64> at(const adt::vector<u64>& all, const adt::vector<u64>& places)
 // ---- What the steps do
 
 bool trial::add(step& next) {
-    last = &next;
+    wanted = next.wanted;
     const node& part = next.part;
     if (is_random(part)) return false;
     if (part.type == r_order) return add_order(next);
@@ -77,6 +81,7 @@ bool trial::add_unsure() {
     return true;
 }
 
+// From now on an exists is a test like others: what it finds is put in order afterwards.
 void trial::test_exists_early() {
     for (step* next : exists.steps) add_test(*next);
     exists = {};
@@ -115,13 +120,87 @@ bool trial::add_join(const step& join) {
 
 first_wanted trial::first_in_order(u64 count) const {
     first_wanted out = order;
-    out.descending = order.descending != wanted().from_end;
+    out.descending = order.descending != wanted.from_end;
     out.count = has_order() && !order.by.length ? step::everything : count;
     return out;
 }
 
+// ---- How many rows are tried
+
+bool trial::find(id_list& out) {
+    const auto find_where = [&](const first_wanted& first, id_list& ids) {
+        return select_where(database, table, where, ids, outer, &first);
+    };
+    if (!(tests.size || exists.steps.size))
+        return find_where(first_in_order(wanted.most), out) && keep_wanted(out);
+    const disk::portion enough = has_order() || may_fail ? disk::portion() : wanted;
+    const u64 few = std::clamp<u64>(wanted.most, first_tried, many);
+    u64 count = may_fail || runs_once() ? step::everything : few;
+    id_list ids, passed;
+    for (u64 tried = 0;;) {
+        const first_wanted first = first_in_order(count);
+        ids.resize(0);
+        if (!find_where(first, ids)) return false;
+        if (first.got_all && ids.size <= few) {  // sooner read than tried
+            out.swap(ids);
+            return true;
+        }
+        if (has_order() && tried != ids.size) passed.size = tried = 0;  // others stand in between
+        if (!add_passing(ids, tried, enough, passed)) return false;
+        out = passed;
+        if (first.got_all || passed.size >= wanted.most) {
+            if (!keep_wanted(out)) return false;
+            if (out.size >= wanted.most) return true;
+        }
+        if (first.got_all) {
+            // Filters may have dropped all rows before an exists was asked: by a single one it
+            // tells why it fails.
+            if (!out.size && ids.size) out.push_back(ids[0]);
+            return true;
+        }
+        count = next_count(ids.size, out.size);
+        if (count != step::everything) continue;
+        test_exists_early();  // few pass, so it wouldn't end before all others did
+        passed.size = tried = 0;
+    }
+}
+
+// A select in the condition should run once, and what is random finds others each time.
+bool trial::runs_once() const {
+    return is_random(where) ||
+           any_within(where, [](const node& part) { return part.type == r_select; });
+}
+
+// As many as the part that passed suggests, in case it was a lucky one. In an order each row takes
+// so long that a large part of the table is sooner read as a whole.
+u64 trial::next_count(u64 tried, u64 passed) const {
+    const double surely = std::max(passed - std::sqrt(passed), 0.1);
+    const double likely = tried / surely * wanted.most;
+    if (has_order() && tried >= many && likely > table.rows() / 4) return step::everything;
+    return std::clamp<double>(likely, 2 * tried, 16 * tried);
+}
+
+// When the filter lets many of the first rows pass, all are read at once. So they are when it names
+// many columns, and few rows are sooner read than tried.
+bool trial::keep_passing(id_list& ids) {
+    const bool is_narrow = tests[0].columns.size * 2 <= own;
+    if (ids.size <= many || !is_narrow) return true;
+    const u64 all = ids.size;
+    id_list passed;
+    u64 tried = 0;
+    ids.size = many;
+    if (!add_passing(ids, tried, {}, passed)) return false;
+    ids.size = all;
+    if (passed.size > tried / 4) return true;
+    if (!add_passing(ids, tried, {}, passed)) return false;
+    ids.swap(passed);
+    return true;
+}
+
 // ---- What they leave
 
+// Adds the rows that pass the tests, from the first one on that wasn't tried yet, or from the last
+// one back. Ends when there are enough.
 bool trial::add_passing(const id_list& ids, u64& tried, disk::portion enough, id_list& out) {
     stages all = tests;
     if (exists.steps.size && !exists_comes_last()) all.push_back(exists);
@@ -153,9 +232,10 @@ bool trial::pass(const stages& all, const id_list& ids, u64& tried, disk::portio
     return true;
 }
 
+// Of rows that passed: leaves those wanted, and perhaps some more, where they stand.
 bool trial::keep_wanted(id_list& ids) {
     if (exists_comes_last()) return keep_found(ids);
-    const auto [most, from_end] = wanted();
+    const auto [most, from_end] = wanted;
     const u64 extra = ids.size - std::min(ids.size, most);
     // Some more are sooner read than put in order twice.
     if (extra * own <= ids.size + 4 * std::min(ids.size, most)) return true;
@@ -168,13 +248,13 @@ bool trial::keep_wanted(id_list& ids) {
 // The table is read from its beginning to its end: of a block of rows and the best before them the
 // best stay.
 bool trial::keep_first(id_list& ids) {
-    const u64 block = wanted().most + std::max<u64>(2 * wanted().most, rows_ordered);
+    const u64 block = wanted.most + std::max<u64>(2 * wanted.most, rows_ordered);
     const disk::row_order in_table = disk::in_order(ids);
     adt::vector<u64> best, left;
     for (const disk::row_pick* next = in_table.begin(); next != in_table.end();) {
         while (next != in_table.end() && best.size < block) best.push_back((next++)->at);
         disk_adt::sort_ids(best);  // of equal rows the first or the last one comes first
-        if (!run(orders, wanted(), at(ids, best), left)) return false;
+        if (!run(orders, wanted, at(ids, best), left)) return false;
         best = at(best, left);
     }
     disk_adt::sort_ids(best);
@@ -193,7 +273,7 @@ bool trial::keep_found(id_list& ids) {
         in_order = at(ids, places);
     }
     u64 tried = 0;
-    if (!pass(last, in_order, tried, wanted(), found)) return false;
+    if (!pass(last, in_order, tried, wanted, found)) return false;
     row_list kept(std::move(found));
     keep_in_order(kept, ids);
     return true;

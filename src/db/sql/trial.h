@@ -12,33 +12,31 @@ namespace vor::db::sql {
 
 class trial {
 public:
-    // columns: what these exprs show of the table.
-    trial(disk::db& database, const tab& table, const node& exprs, const result_columns& columns)
-        : database(database), table(table), exprs(exprs), shown(columns), own(shown.names.size) {}
+    // columns: what the select shows of the table.
+    trial(disk::db& database, const tab& table, const node& select_one, const row_scope* outer,
+          const result_columns& columns)
+        : database(database),
+          table(table),
+          exprs(*child(select_one, r_exprs)),
+          where(*child(select_one, r_where)),
+          outer(outer),
+          shown(columns),
+          own(shown.names.size) {}
 
     // Takes the next step. False when it can't be tried, and then this is of no use any more.
     bool add(step& next);
 
-    bool has_tests() const { return tests.size || exists.steps.size; }
-    bool has_order() const { return orders.steps.size != 0; }
-    // Whether the first test names few of the columns that the select shows.
-    bool is_narrow() const { return tests[0].columns.size * 2 <= own; }
-    // Of the rows that the last step leaves these are wanted.
-    disk::portion wanted() const { return last->wanted; }
-    // A later row may be refused: all must be tried, or that would go unseen.
-    bool must_try_all() const { return may_fail; }
     // The last order as a where clause can find its first rows. It can't when no column stands
     // there.
     first_wanted first_in_order(u64 count) const;
 
-    // From now on an exists is a test like others: what it finds is put in order afterwards.
-    void test_exists_early();
+    // Finds the rows that are wanted behind the last step, and perhaps some more: tries ever more
+    // of them until enough pass.
+    bool find(id_list& out);
 
-    // Adds the rows that pass the tests, from the first one on that wasn't tried yet, or from the
-    // last one back. Ends when there are enough.
-    bool add_passing(const id_list& ids, u64& tried, disk::portion enough, id_list& out);
-    // Of rows that passed: leaves those wanted, and perhaps some more, where they stand.
-    bool keep_wanted(id_list& ids);
+    // Of rows that were found leaves those that pass a filter, the only step, unless it is faster
+    // to read all of them.
+    bool keep_passing(id_list& ids);
 
 private:
     // Steps that run on the columns that they name, of the rows that the stage before them leaves.
@@ -54,10 +52,17 @@ private:
     bool add_filter(const node& filter);
     bool add_join(const step& join);
     bool add_unsure();
+    void test_exists_early();
 
+    bool runs_once() const;
+    u64 next_count(u64 tried, u64 passed) const;
+
+    bool has_order() const { return orders.steps.size != 0; }
     bool exists_comes_last() const { return exists.steps.size && (has_order() || may_fail); }
+    bool add_passing(const id_list& ids, u64& tried, disk::portion enough, id_list& out);
     bool pass(const stages& all, const id_list& ids, u64& tried, disk::portion enough,
               id_list& out);
+    bool keep_wanted(id_list& ids);
     bool keep_first(id_list& ids);
     bool keep_found(id_list& ids);
     bool run(const stage& some, disk::portion needed, const id_list& ids, adt::vector<u64>& places);
@@ -65,6 +70,8 @@ private:
     disk::db& database;
     const tab& table;
     const node& exprs;
+    const node& where;
+    const row_scope* const outer;
     result_columns shown;  // behind the last step
     const u64 own;         // so many of these columns are the table's
 
@@ -75,9 +82,9 @@ private:
     // in order, or all of them tested, that comes first.
     stage exists;
     stage orders;
-    const step* last = nullptr;
+    disk::portion wanted;     // of the rows that the last step leaves
     first_wanted order = {};  // the last one
-    bool may_fail = false;
+    bool may_fail = false;    // a later row may be refused: all are tried, or that would go unseen
     bool has_join = false;
     dataset rows;  // that the steps run on
 };

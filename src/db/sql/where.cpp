@@ -14,7 +14,8 @@ namespace {
 
 void find_rows(const tab& table, all_of& conditions, const first_wanted* first, condition* also,
                id_list& out) {
-    if (first) return order_walk(table, conditions, *first).find(out);
+    if (first && first->count != condition::everything)
+        return order_walk(table, conditions, *first).find(out);
     also ? conditions.find_within(*also, out) : void(conditions.find(out));
 }
 
