@@ -8,7 +8,6 @@
 #include "db/sql/literals.h"
 #include "db/sql/needed_rows.h"
 #include "db/sql/steps.h"
-#include "db/sql/sure_expr.h"
 #include "disk_adt/node_store.h"
 #include "util/refuse.h"
 
@@ -130,6 +129,23 @@ bool eval_export(const node& clause, dataset& set) {
     return done;
 }
 
+// Whether a select shows a row for each one that its where finds.
+bool shows_each_row(const node& select, const tab& table, const row_scope* outer) {
+    const node& select_one = *select.first();
+    if (!select.single() || child(select_one, r_dataset_post)) return false;
+    for (const node& part : children(*child(select_one, r_exprs))) {
+        if (part.type != r_expr) continue;
+        if (const node* name = only(*part.first(), r_field_name)) {
+            const xstring known = fot_name(*name);
+            if (!table.is_exists_field(known) && !find_in(outer, known)) return false;
+        } else {
+            const node* constant = only(*part.first(), r_constant);
+            if (!constant || eval_constant(*constant).is_null()) return false;
+        }
+    }
+    return true;
+}
+
 }  // namespace
 
 bool select_exprs(const node& exprs, const row_source& rows, dataset& out,
@@ -192,11 +208,7 @@ bool eval_select(disk::db& database, const node& select, dataset& out, const row
 
 bool finds_rows(disk::db& database, const node& select, const row_scope* outer, bool& any) {
     const tab* table = table_in(database, *select.first());
-    const auto around = [outer](const xstring& name) {
-        const val* value = find_in(outer, name);
-        return value ? value->info() : disk::val_info();
-    };
-    if (shows_each_row(select, table, around)) {
+    if (table && shows_each_row(select, *table, outer)) {
         id_list ids;
         const first_wanted first{1};
         if (!select_where(database, *table, *child(*select.first(), r_where), ids, outer, &first))

@@ -164,20 +164,4 @@ type_finder types_in(const disk::tab& table) {
     };
 }
 
-bool shows_each_row(const node& select, const disk::tab* table, const type_finder& around) {
-    const node& select_one = *select.first();
-    if (!table || !select.single() || child(select_one, r_dataset_post)) return false;
-    for (const node& part : children(*child(select_one, r_exprs))) {
-        if (part.type != r_expr) continue;
-        if (const node* name = only(*part.first(), r_field_name)) {
-            const xstring known = fot_name(*name);
-            if (!table->is_exists_field(known) && !around(known).is_valid()) return false;
-        } else {
-            const node* constant = only(*part.first(), r_constant);
-            if (!constant || eval_constant(*constant).is_null()) return false;
-        }
-    }
-    return true;
-}
-
 }  // namespace vor::db::sql

@@ -34,8 +34,4 @@ disk::val_info sure_type(const node& expr, const type_finder& type_of);
 // Whether it is one value for any rows: sum(a * b).
 bool is_sure_total(const node& expr, const type_finder& type_of);
 
-// Whether a select within an exists shows a row for each one that it finds. table: its own, or
-// null; around: the columns that it names beside those of its table.
-bool shows_each_row(const node& select, const disk::tab* table, const type_finder& around);
-
 }  // namespace vor::db::sql
