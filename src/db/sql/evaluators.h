@@ -38,15 +38,14 @@ struct first_wanted {
     xstring by = {};          // a column whose values they are ordered by; none: as they are found
     bool descending = false;  // the last ones
     bool is_only_key = true;  // rows with equal values stand as they do without the order
-    mutable bool got_all = true;  // the answer: no row is missing
+    bool got_all = true;      // the answer: no row is missing
 };
 
 // ---- where.cpp: the ids of the rows that fulfil a condition; of all rows without one. With first,
 // those may be missing that come behind so many in its order, from some place on. also: rows that
 // don't fulfil it aren't needed.
 bool select_where(disk::db& database, const tab& table, const node& where, id_list& out,
-                  const row_scope* outer, const first_wanted* first = nullptr,
-                  condition* also = nullptr);
+                  const row_scope* outer, first_wanted* first = nullptr, condition* also = nullptr);
 
 // ---- change.cpp
 bool eval_insert(sql& engine, const node& statement, dataset& out);

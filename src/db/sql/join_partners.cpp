@@ -36,7 +36,7 @@ adt::vector<val> values_for(const dataset& rows, u64 key, val_info type) {
 // Of the rows with each of these values the first one; perhaps with some more, if there is an
 // order.
 void find_first_ones(const result_columns::column& by, const adt::vector<val>& values,
-                     const first_wanted& first, id_list& out) {
+                     first_wanted& first, id_list& out) {
     id_list some;
     for (const val& v : values) {
         some.resize(0);

@@ -21,7 +21,7 @@ bool find_places(disk::db& database, const tab& table, const node& where, const 
         return true;
     }
     const auto [most, from_end] = needed_by(range);
-    const first_wanted first{.count = most, .descending = from_end};
+    first_wanted first{.count = most, .descending = from_end};
     if (!select_where(database, table, where, out, outer, &first)) return false;
     const auto [from, to] = places_of(range, out.size);
     std::copy(out.begin() + from, out.begin() + to, out.begin());

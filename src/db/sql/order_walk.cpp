@@ -6,7 +6,7 @@ namespace vor::db::sql {
 
 using disk::op_type;
 
-order_walk::order_walk(const tab& table, all_of& conditions, const first_wanted& first)
+order_walk::order_walk(const tab& table, all_of& conditions, first_wanted& first)
     : table(table),
       conditions(conditions),
       first(first),

@@ -14,7 +14,7 @@ namespace vor::db::sql {
 
 class order_walk {
 public:
-    order_walk(const tab& table, all_of& conditions, const first_wanted& first);
+    order_walk(const tab& table, all_of& conditions, first_wanted& first);
 
     // Among these rows are the first ones wanted. They come as the conditions alone give them.
     void find(id_list& out);
@@ -30,7 +30,7 @@ private:
 
     const tab& table;
     all_of& conditions;
-    const first_wanted& first;
+    first_wanted& first;
     const value_range* const fulfilled;  // a > 5, by all rows on the way; or null
     const value_range way;               // the same, or all values of the column
     const bool tests_rows;               // there are other conditions: b == 2

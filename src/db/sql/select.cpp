@@ -210,7 +210,7 @@ bool finds_rows(disk::db& database, const node& select, const row_scope* outer, 
     const tab* table = table_in(database, *select.first());
     if (table && shows_each_row(select, *table, outer)) {
         id_list ids;
-        const first_wanted first{1};
+        first_wanted first{1};
         if (!select_where(database, *table, *child(*select.first(), r_where), ids, outer, &first))
             return false;
         any = ids.size != 0;

@@ -128,19 +128,18 @@ first_wanted trial::first_in_order(u64 count) const {
 // ---- How many rows are tried
 
 bool trial::find(id_list& out) {
-    const auto find_where = [&](const first_wanted& first, id_list& ids) {
-        return select_where(database, table, where, ids, outer, &first);
-    };
-    if (!(tests.size || exists.steps.size))
-        return find_where(first_in_order(wanted.most), out) && keep_wanted(out);
+    if (!(tests.size || exists.steps.size)) {
+        first_wanted first = first_in_order(wanted.most);
+        return select_where(database, table, where, out, outer, &first) && keep_wanted(out);
+    }
     const disk::portion enough = has_order() || may_fail ? disk::portion() : wanted;
     const u64 few = std::clamp<u64>(wanted.most, first_tried, many);
     u64 count = may_fail || runs_once() ? step::everything : few;
     id_list ids, passed;
     for (u64 tried = 0;;) {
-        const first_wanted first = first_in_order(count);
+        first_wanted first = first_in_order(count);
         ids.resize(0);
-        if (!find_where(first, ids)) return false;
+        if (!select_where(database, table, where, ids, outer, &first)) return false;
         if (first.got_all && ids.size <= few) {  // sooner read than tried
             out.swap(ids);
             return true;

@@ -12,7 +12,7 @@ namespace vor::db::sql {
 
 namespace {
 
-void find_rows(const tab& table, all_of& conditions, const first_wanted* first, condition* also,
+void find_rows(const tab& table, all_of& conditions, first_wanted* first, condition* also,
                id_list& out) {
     if (first && first->count != condition::everything)
         return order_walk(table, conditions, *first).find(out);
@@ -25,7 +25,7 @@ public:
         : table(table), reader{database, table, outer} {}
 
     // As select_where.
-    bool find(const node& where_cond, const first_wanted* first, condition* also, id_list& out) {
+    bool find(const node& where_cond, first_wanted* first, condition* also, id_list& out) {
         const node& chains = *where_cond.first();
         if (chains.single()) return find_all(*chains.first(), first, also, out);
         united_ids any;
@@ -41,7 +41,7 @@ public:
     }
 
 private:
-    bool find_all(const node& chain, const first_wanted* first, condition* also, id_list& out) {
+    bool find_all(const node& chain, first_wanted* first, condition* also, id_list& out) {
         if (const node* inner = chain.single() ? child(*chain.first(), r_where_cond) : nullptr)
             return find(*inner, first, also, out);
         all_of known(table);
@@ -74,7 +74,7 @@ private:
 }  // namespace
 
 bool select_where(disk::db& database, const tab& table, const node& where, id_list& out,
-                  const row_scope* outer, const first_wanted* first, condition* also) {
+                  const row_scope* outer, first_wanted* first, condition* also) {
     if (const node* condition = child(where, r_where_cond))
         return clause(database, table, outer).find(*condition, first, also, out);
     all_of no_condition(table);
