@@ -128,11 +128,13 @@ first_wanted trial::first_in_order(u64 count) const {
 // ---- How many rows are tried
 
 bool trial::find(id_list& out) {
+    const bool tests_all = has_order() || may_fail;  // rows found, however many pass
+    if (!tests_all) test_exists_early();
     if (!(tests.size || exists.steps.size)) {
         first_wanted first = first_in_order(wanted.most);
         return select_where(database, table, where, out, outer, &first) && keep_wanted(out);
     }
-    const disk::portion enough = has_order() || may_fail ? disk::portion() : wanted;
+    const disk::portion enough = tests_all ? disk::portion() : wanted;
     const u64 few = std::clamp<u64>(wanted.most, first_tried, many);
     u64 count = may_fail || runs_once() ? step::everything : few;
     id_list ids, passed;
@@ -145,7 +147,7 @@ bool trial::find(id_list& out) {
             return true;
         }
         if (has_order() && tried != ids.size) passed.size = tried = 0;  // others stand in between
-        if (!add_passing(ids, tried, enough, passed)) return false;
+        if (!add_passing(tests, ids, tried, enough, passed)) return false;
         out = passed;
         if (first.got_all || passed.size >= wanted.most) {
             if (!keep_wanted(out)) return false;
@@ -188,27 +190,20 @@ bool trial::keep_passing(id_list& ids) {
     id_list passed;
     u64 tried = 0;
     ids.size = many;
-    if (!add_passing(ids, tried, {}, passed)) return false;
+    if (!add_passing(tests, ids, tried, {}, passed)) return false;
     ids.size = all;
     if (passed.size > tried / 4) return true;
-    if (!add_passing(ids, tried, {}, passed)) return false;
+    if (!add_passing(tests, ids, tried, {}, passed)) return false;
     ids.swap(passed);
     return true;
 }
 
 // ---- What they leave
 
-// Adds the rows that pass the tests, from the first one on that wasn't tried yet, or from the last
-// one back. Ends when there are enough.
-bool trial::add_passing(const id_list& ids, u64& tried, disk::portion enough, id_list& out) {
-    stages all = tests;
-    if (exists.steps.size && !exists_comes_last()) all.push_back(exists);
-    return pass(all, ids, tried, enough, out);
-}
-
-// A portion at a time, in small memory that is used again. The last stage may end at enough rows.
-bool trial::pass(const stages& all, const id_list& ids, u64& tried, disk::portion enough,
-                 id_list& out) {
+// Adds the rows that pass all stages, from the first one on that wasn't tried yet, or from the last
+// one back, until there are enough. A portion at a time, in small memory that is used again.
+bool trial::add_passing(const stages& all, const id_list& ids, u64& tried, disk::portion enough,
+                        id_list& out) {
     const auto [most, from_end] = enough;
     id_list some;
     adt::vector<u64> places;
@@ -233,7 +228,7 @@ bool trial::pass(const stages& all, const id_list& ids, u64& tried, disk::portio
 
 // Of rows that passed: leaves those wanted, and perhaps some more, where they stand.
 bool trial::keep_wanted(id_list& ids) {
-    if (exists_comes_last()) return keep_found(ids);
+    if (exists.steps.size) return keep_found(ids);
     const auto [most, from_end] = wanted;
     const u64 extra = ids.size - std::min(ids.size, most);
     // Some more are sooner read than put in order twice.
@@ -272,7 +267,7 @@ bool trial::keep_found(id_list& ids) {
         in_order = at(ids, places);
     }
     u64 tried = 0;
-    if (!pass(last, in_order, tried, wanted, found)) return false;
+    if (!add_passing(last, in_order, tried, wanted, found)) return false;
     row_list kept(std::move(found));
     keep_in_order(kept, ids);
     return true;

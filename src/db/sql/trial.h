@@ -58,10 +58,8 @@ private:
     u64 next_count(u64 tried, u64 passed) const;
 
     bool has_order() const { return orders.steps.size != 0; }
-    bool exists_comes_last() const { return exists.steps.size && (has_order() || may_fail); }
-    bool add_passing(const id_list& ids, u64& tried, disk::portion enough, id_list& out);
-    bool pass(const stages& all, const id_list& ids, u64& tried, disk::portion enough,
-              id_list& out);
+    bool add_passing(const stages& all, const id_list& ids, u64& tried, disk::portion enough,
+                     id_list& out);
     bool keep_wanted(id_list& ids);
     bool keep_first(id_list& ids);
     bool keep_found(id_list& ids);
