@@ -135,6 +135,7 @@ bool sql::exec_from_str(const xstring_view& script) {
                           explain_syntax({broken->start, u64(end - broken->start)}, at));
         }
         if (only_makes_tables && !now->makes_table(database)) return only_makes_tables = false;
+        set.clear();
         if (!execute(*now->tree, set)) {
             report("exec failed", u64(now->start - script.data), now->tree->text());
             if (in_script == after_failure::stop || ending) return false;

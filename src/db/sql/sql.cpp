@@ -55,6 +55,7 @@ void tidy_up(disk::db& database) {
 }  // namespace
 
 bool sql::execute(const xstring_view& text, dataset& out) {
+    out.clear();
     return guarded([&] {
         syntax_tree nodes = std::exchange(memory, {});
         const node* tree =
@@ -75,7 +76,6 @@ bool sql::execute(const node& tree, dataset& out) {
     return guarded([&] {
         const node& statement = statement_in(tree);
         const access needs = access_of(statement);
-        out.clear();
         if (needs == access::refused)
             return util::refuse(statement.type == r_literal
                                     ? "grant and deny are not supported.\n"
