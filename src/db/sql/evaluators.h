@@ -21,8 +21,8 @@ class condition;
 // ---- select.cpp
 bool eval_select(sql& engine, const node& select, dataset& out);
 
-// select: or one without a join or union. outer: the row that the enclosing statement looks at, or
-// null. found: the rows that it shows, in place of what its where finds.
+// select: a select or a select_one. outer: the row that the enclosing statement looks at, or null.
+// found: the rows that it shows, in place of what its where finds.
 bool eval_select(disk::db& database, const node& select, dataset& out, const row_scope* outer,
                  const id_list* found = nullptr);
 // Whether it finds a row: often without looking for the others.
@@ -32,7 +32,7 @@ bool finds_rows(disk::db& database, const node& select, const row_scope* outer, 
 bool select_exprs(const node& exprs, const row_source& rows, dataset& out,
                   const adt::vector<u64>* some = nullptr);
 
-// What a statement shows of the rows that it finds.
+// Of the rows that a condition finds, only the first ones in an order are wanted.
 struct first_wanted {
     u64 count;
     xstring by = {};          // a column whose values they are ordered by; none: as they are found

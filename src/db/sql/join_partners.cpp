@@ -125,8 +125,8 @@ bool join_partners::find(const dataset& rows) {
     return eval_select(database, select, partners, outer, &ids);
 }
 
-// Whether only orders follow the other select, if anything does: no row matters but the first one
-// of each key in the last of them.
+// Whether the other select has no condition, and nothing but orders behind it: no row matters but
+// the first one of each key in the last of them.
 bool join_partners::wants_first_ones(const tab& table, first_wanted& out) const {
     if (child(*child(select, r_where), r_where_cond)) return false;
     if (!child(select, r_dataset_post)) return true;

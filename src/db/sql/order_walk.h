@@ -16,7 +16,8 @@ class order_walk {
 public:
     order_walk(const tab& table, all_of& conditions, first_wanted& first);
 
-    // Among these rows are the first ones wanted. They come as the conditions alone give them.
+    // Among these rows are the first ones wanted. They come as the conditions alone give them; when
+    // the only one is about the column of the order, perhaps by their ids.
     void find(id_list& out);
 
 private:

@@ -49,8 +49,8 @@ public:
     // them by value, too: it doesn't look at rows, so that it always finds them itself.
     const value_range* ordered_by() const;
 
-    // Its rows in the order of find(), and only those that fulfil one more condition, unless there
-    // are few anyway or most of the table does.
+    // Its rows in the order of find(). Where one more condition finds few rows sooner, those that
+    // don't fulfil it are missing.
     void find_within(condition& other, id_list& out);
 
 private:

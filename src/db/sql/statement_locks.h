@@ -1,7 +1,8 @@
 // All locks of one statement, taken once, before it runs. Evaluators lock nothing.
 //
 // They nest in this order:
-//   1. sql::tmt: exclusive for what closes the files of columns (drop, alter), shared for all else;
+//   1. sql::tmt: exclusive for what closes the files of columns (drop, alter) and while the tables
+//      of a backup or script take their places, shared for all else;
 //      (here tab::building, by whoever makes new files beside a table's columns;)
 //   2. the database's: shared. Exclusive when all tables are exchanged, and between two statements
 //      when nobody is there;
