@@ -33,17 +33,20 @@ adt::vector<u64> at(const adt::vector<u64>& all, const adt::vector<u64>& places)
 
 bool trial::add(step& next) {
     wanted = next.wanted;
-    const node& part = next.part;
-    if (is_random(part)) return false;
-    if (part.type == r_order) return add_order(next);
-    if (part.type == r_exists_expr && !has_join) {
-        add(next, exists);
-        return true;
+    if (is_random(next.part)) return false;
+    switch (next.part.type) {
+        case r_order:
+            return add_order(next);
+        case r_line_inner_expr:
+            return add_filter(next);
+        case r_exists_expr:
+            has_join ? add_test(next) : add(next, exists);
+            return true;
+        case r_expand_h:
+            return add_join(next);
+        default:
+            return false;
     }
-    if (part.type == r_expand_h ? !add_join(next) : part.type != r_exists_expr && !add_filter(part))
-        return false;
-    add_test(next);
-    return true;
 }
 
 void trial::add(step& next, stage& to) {
@@ -87,14 +90,16 @@ void trial::test_exists_early() {
     exists = {};
 }
 
-bool trial::add_filter(const node& filter) {
-    if (filter.type != r_line_inner_expr || !suits_each(filter)) return false;
+bool trial::add_filter(step& filter) {
+    if (!suits_each(filter.part)) return false;
     const auto type_here = [&](const xstring& name) { return shown.type_of(name); };
-    return never_fails(*child(filter, r_expr), type_here) || add_unsure();
+    if (!never_fails(*child(filter.part, r_expr), type_here) && !add_unsure()) return false;
+    add_test(filter);
+    return true;
 }
 
 // Behind it the rows have the columns of their partners, too.
-bool trial::add_join(const step& join) {
+bool trial::add_join(step& join) {
     const node& select = *child(join.part, r_select_one);
     const node& mine = *child(join.part, r_field_name);
     const tab* other = table_in(database, select);
@@ -113,7 +118,7 @@ bool trial::add_join(const step& join) {
     // An exists in front stays there: a join that gets no row isn't refused.
     test_exists_early();
     shown.add(theirs, are_known);
-    if (!has_join) tests.push_back({});
+    add_test(join);
     has_join = true;
     return true;
 }

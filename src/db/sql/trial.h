@@ -49,8 +49,8 @@ private:
     void add(step& next, stage& to);
     void add_test(step& next);
     bool add_order(step& next);
-    bool add_filter(const node& filter);
-    bool add_join(const step& join);
+    bool add_filter(step& filter);
+    bool add_join(step& join);
     bool add_unsure();
     void test_exists_early();
 
