@@ -37,7 +37,7 @@ struct first_wanted {
     u64 count;
     xstring by = {};          // a column whose values they are ordered by; none: as they are found
     bool descending = false;  // the last ones
-    bool is_only_key = true;  // rows with equal values stand as they do without the order
+    u64 keys = 0;             // of that order and all before it
     bool got_all = true;      // the answer: no row is missing
 };
 

@@ -7,7 +7,6 @@
 #include "db/sql/order_walk.h"
 #include "db/sql/steps.h"
 #include "db/sql/sure_expr.h"
-#include "db/sql/trial.h"
 #include "disk_adt/row_set.h"
 #include "util/refuse.h"
 #include "util/threshold.h"
@@ -132,11 +131,9 @@ bool join_partners::wants_first_ones(const tab& table, first_wanted& out) const 
     if (!child(select, r_dataset_post)) return true;
     result_columns shown;
     shown.read(*child(select, r_exprs), table, outer);
-    trial orders(database, table, select, outer, shown);
-    step_list steps = steps_of(database, select, outer);
-    for (step& next : steps)
-        if (next.part.type != r_order || !orders.add(next)) return false;
-    out = orders.first_in_order(1);
+    for (const step& next : steps_of(database, select, outer))
+        if (next.part.type != r_order || !shown.add_order(next.part, shown.names.size, out))
+            return false;
     return out.by.length != 0;  // none: it is a computed column
 }
 

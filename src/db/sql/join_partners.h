@@ -13,8 +13,6 @@
 
 namespace vor::db::sql {
 
-struct first_wanted;
-
 class join_partners {
 public:
     join_partners(disk::db& database, const node& clause, const row_scope* outer);

@@ -85,7 +85,7 @@ bool order_walk::add_equal(u64 most, id_list& out) {
     const val& v = cell[0];
     value_range same(table, first.by, {&v, &v});
     same.stay_between(stretch);
-    const bool needs_all = !first.is_only_key;  // a second key can put any of them first
+    const bool needs_all = first.keys > 1;  // a second key can put any of them first
     const u64 wanted = needs_all && !tests_rows ? condition::everything : most;
     if (!same.find_few({wanted, !first.descending}, equal)) {
         find_before(v, most, out);  // without those that it shows last

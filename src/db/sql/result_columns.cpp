@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "db/sql/evaluators.h"
 #include "db/sql/literals.h"
 #include "db/sql/sure_expr.h"
 
@@ -90,6 +91,19 @@ void result_columns::add_named(const node& part, u64 count, adt::vector<u64>& ou
     for (u64 c = 0; c < count; ++c)
         if (is_called(names[c], name) && std::find(out.begin(), out.end(), c) == out.end())
             out.push_back(c);
+}
+
+bool result_columns::add_order(const node& order, u64 count, first_wanted& first) const {
+    const node& first_key = *child(order, r_field_name);
+    first.descending = has_literal(order, "desc");
+    for (const node& key : children(order)) {
+        if (key.type != r_field_name) continue;
+        const u64 at = index_of(key);
+        if (at >= count) return false;
+        if (&key == &first_key) first.by = columns[at].stored;
+        ++first.keys;
+    }
+    return true;
 }
 
 disk::val_info result_columns::type_of(const xstring& name) const {

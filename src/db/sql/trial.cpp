@@ -36,7 +36,8 @@ bool trial::add(step& next) {
     if (is_random(next.part)) return false;
     switch (next.part.type) {
         case r_order:
-            return add_order(next);
+            add(next, orders);
+            return shown.add_order(next.part, own, order);
         case r_line_inner_expr:
             return add_filter(next);
         case r_exists_expr:
@@ -57,22 +58,6 @@ void trial::add(step& next, stage& to) {
 void trial::add_test(step& next) {
     if (!has_join) tests.push_back({});
     add(next, tests[tests.size - 1]);
-}
-
-bool trial::add_order(step& next) {
-    const node& first = *child(next.part, r_field_name);
-    order = {0, {}, has_literal(next.part, "desc"), !has_order()};
-    for (const node& part : children(next.part)) {
-        if (part.type != r_field_name) continue;
-        const u64 key = shown.index_of(part);
-        if (key >= own) return false;
-        if (&part == &first)
-            order.by = shown.columns[key].stored;
-        else
-            order.is_only_key = false;
-    }
-    add(next, orders);
-    return true;
 }
 
 // What may be refused at a row must see neither more rows than without a trial, nor fewer, and in
@@ -123,14 +108,15 @@ bool trial::add_join(step& join) {
     return true;
 }
 
+// ---- How many rows are tried
+
+// The last order as a where clause can find its first rows. It can't when no column stands there.
 first_wanted trial::first_in_order(u64 count) const {
     first_wanted out = order;
     out.descending = order.descending != wanted.from_end;
     out.count = has_order() && !order.by.length ? step::everything : count;
     return out;
 }
-
-// ---- How many rows are tried
 
 bool trial::find(id_list& out) {
     const bool tests_all = has_order() || may_fail;  // rows found, however many pass

@@ -26,10 +26,6 @@ public:
     // Takes the next step. False when it can't be tried, and then this is of no use any more.
     bool add(step& next);
 
-    // The last order as a where clause can find its first rows. It can't when no column stands
-    // there.
-    first_wanted first_in_order(u64 count) const;
-
     // Finds the rows that are wanted behind the last step, and perhaps some more: tries ever more
     // of them until enough pass.
     bool find(id_list& out);
@@ -48,16 +44,16 @@ private:
 
     void add(step& next, stage& to);
     void add_test(step& next);
-    bool add_order(step& next);
     bool add_filter(step& filter);
     bool add_join(step& join);
     bool add_unsure();
     void test_exists_early();
 
+    first_wanted first_in_order(u64 count) const;
     bool runs_once() const;
     u64 next_count(u64 tried, u64 passed) const;
 
-    bool has_order() const { return orders.steps.size != 0; }
+    bool has_order() const { return order.keys != 0; }
     bool add_passing(const stages& all, const id_list& ids, u64& tried, disk::portion enough,
                      id_list& out);
     bool keep_wanted(id_list& ids);
