@@ -3,6 +3,7 @@
 [ -d build ] || echo "Installing what is missing and building: this takes some minutes, once." >&2
 
 need() {  # need PACKAGE...: installs the Debian packages that are missing
+    command -v dpkg >/dev/null || return 0  # what another system lacks, cmake says
     local missing=()
     for package in "$@"; do
         dpkg -s "$package" >/dev/null 2>&1 || missing+=("$package")
