@@ -25,6 +25,9 @@ need() {  # need PACKAGE...: installs the Debian packages that are missing
 build() {  # build FOLDER [CMAKE OPTION...]
     local folder=$1
     shift
+    # cmake refuses what it noted before the clone was moved.
+    [ "$(sed -n 's/^CMAKE_HOME_DIRECTORY:INTERNAL=//p' "$folder/CMakeCache.txt" 2>/dev/null)" -ef . ] ||
+        rm -rf "$folder"/CMake{Cache.txt,Files}
     # One compiler for each core: by itself ninja starts more, which takes longer.
     cmake -S . -B "$folder" -G Ninja "$@" >/dev/null && cmake --build "$folder" -j "$(nproc)"
 }
