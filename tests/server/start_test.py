@@ -9,7 +9,7 @@ import termios
 import time
 import unittest
 
-from server import ACCOUNTS, DONE, FAILED, Client, ServerTest, free_port, login, text
+from server import ACCOUNTS, CLOSE, DONE, FAILED, Client, ServerTest, free_port, login, text
 
 # arguments behind a free port, what the server understands
 COMMAND_LINES = [
@@ -197,6 +197,21 @@ class StartTest(ServerTest):
         self.assertEqual(second.end(None), 255)
         self.assertTrue(second.has_printed('bind error!'))
         self.assertEqual(second.printed[-1], 'exit!')
+
+    def test_port_is_free_after_the_end(self):
+        """Whoever was connected. An answer that nobody has read yet arrives all the same."""
+        server = self.start()
+        for _ in range(5):
+            late, *others = [self.client() for _ in range(20)]
+            whole = late.run('select seq(2000) as n')
+            late.send(text('select seq(2000) as n'))
+            self.assertEqual(late.receive(4), whole[:4])
+            others[0].send(CLOSE)
+            others[1].socket.close()
+            self.assertEqual(server.end(), 0)
+            server = self.program(self.port, '-tm', 4)
+            self.assertIsNotNone(server.wait_for('run qel_s'), server.printed)
+            self.assertEqual(late.receive(len(whole)), whole[4:])
 
     @staticmethod
     def processor_time(server):
