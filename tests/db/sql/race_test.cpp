@@ -88,6 +88,7 @@ private:
         out = "select " + out + " from t " + (below(6) ? where : "");
         if (all && below(4))
             out += " order by " + any().name + word({"", "", ", k"}) + word({" asc", " desc"});
+        if (all) out += word({"", "", " inner on up % 3 == 1"});
         return below(3) ? out + word({" first ", " last ", " range 3 "}) + number(12) : out;
     }
 
@@ -134,7 +135,7 @@ TEST(race, finds_what_each_condition_finds_alone) {
     random_statements random;
     engine e;
     const auto run = [&](std::string statement, bool racing) {
-        set_sizes({"race", "cell", "slots"}, racing);
+        set_sizes({"race", "cell", "slots", "tried"}, racing);
         if (racing) statement = replace(statement, " t ", " u ");
         return replace(e.run(statement), " of u ", " of t ");
     };
@@ -145,7 +146,7 @@ TEST(race, finds_what_each_condition_finds_alone) {
         const std::string statement = random.next();
         EXPECT_EQ(run(statement, true), run(statement, false)) << statement;
     }
-    set_sizes({"race", "cell", "slots"}, false);
+    set_sizes({"race", "cell", "slots", "tried"}, false);
     EXPECT_EQ(disk::show(*e.database->tab_of("t")), disk::show(*e.database->tab_of("u")));
     EXPECT_EQ(e.faults(), "");
 }

@@ -52,6 +52,27 @@ TEST(threads, insert_from_each_others_tables) {
     EXPECT_EQ(e.faults(), "");
 }
 
+// The cells of a row stay together.
+TEST(threads, import_into_one_table) {
+    engine e;
+    ASSERT_EQ(e.run("create table t (a i32(), b i32())"), "ok");
+    std::thread others[3];
+    for (int n = 0; n < 3; ++n) {
+        const std::string file = std::to_string(n) + ".csv";
+        std::ofstream rows(file);
+        rows << "a,b\n";
+        for (int i = n; i < 15000; i += 3) rows << i << ',' << i << '\n';
+        rows.close();
+        others[n] = std::thread([&e, file] {
+            EXPECT_TRUE(run(*e.database, ("import t from csv path = \"" + file + '"').data()));
+        });
+    }
+    for (std::thread& t : others) t.join();
+    EXPECT_EQ(e.run("rows_of t"), "rows: 15000");
+    EXPECT_EQ(e.run("select * from t inner on a != b"), "a|b: no rows");
+    EXPECT_EQ(e.faults(), "");
+}
+
 // Long scripts into a new table: the rows of one go in together, the others' one by one behind
 // them. A row that a script can't insert is left out like everywhere.
 TEST(threads, fill_a_new_table_from_scripts) {
