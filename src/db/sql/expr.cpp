@@ -151,6 +151,11 @@ bool unknown_in_result(const xstring& name) {
     return util::refuse("what follows a select sees only what it shows.\n");
 }
 
+// Inside an exists, a column of the rows around it may have been meant.
+bool explain_exists(const row_source& rows) {
+    return rows.scope && util::refuse("an exists sees only the columns shown around it.\n");
+}
+
 bool eval_field(const node& field, const row_source& rows, col& out) {
     const node& name_node = *field.first();
     const xstring name = fot_name(name_node);
@@ -170,8 +175,10 @@ bool eval_field(const node& field, const row_source& rows, col& out) {
         }
         return true;
     }
-    if (!rows.table || !rows.table->is_exists_field(name)) return unknown_field(name);
-    if (rows.constant) return util::refuse("the field named %.*s is no constant.\n", name);
+    if (!rows.table || !rows.table->is_exists_field(name))
+        return unknown_field(name) || explain_exists(rows);
+    if (rows.constant)
+        return util::refuse("the field named %.*s is no constant.\n", name) || explain_exists(rows);
     if (rows.unread) return false;
     if (rows.ids->size == 0) return true;
     if (!rows.table->select_from_id(name, *rows.ids, out.values) && !(name == disk::row_id_name))

@@ -150,7 +150,8 @@ bool join_partners::are_known(const dataset& rows) const {
 bool join_partners::join(dataset& out) {
     if (!are_all && !are_known(out) && !find(out)) return false;
     u64 key, their_key;
-    if (!find_column(out, mine, key) || !find_column(partners, theirs, their_key)) return false;
+    if (!find_column(out, mine, key) || !find_column(partners, theirs, their_key))
+        return util::refuse("behind on, the first name belongs to the rows in front.\n");
     // Rows without a key, or no rows, have no kind and find nothing anyway.
     const val_info kind = out.kind(key);
     if (!among || (kind.is_valid() && !(among->kind == kind)))

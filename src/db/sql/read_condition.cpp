@@ -29,7 +29,8 @@ struct column {
 };
 
 bool refuse_nothing(const column& c) {
-    return util::refuse("nothing to compare the field named %.*s with.\n", c.name);
+    return util::refuse(
+        "nothing to compare the field named %.*s with; not exists works then, too.\n", c.name);
 }
 
 bool has_order(const column& c) {

@@ -78,6 +78,7 @@ constexpr struct {
     {"limit", "group", "limit 10 is first 10"},
     {"*)", "an expression", "rows are counted by count(1)"},
     {",", "by", "a group computes one column"},
+    {"like", "==", "texts are searched behind the select: inner on contain(a, \"b\")"},
 };
 
 // Whether a word or sign stands there, whatever follows it: = in ="x" and =-1, but not in =<.
@@ -108,7 +109,7 @@ xstring hint(const xstring_view& text, const char* at, const xstring_view& found
     while (before != text.data && before[-1] == ' ') --before;
     if (before != text.data && before[-1] == ';' && !expects("\""))
         return "only one statement at a time";
-    if (at != text.data && at[-1] == '\'') return "texts stand in double quotes";
+    if (expects("'") || (at != text.data && at[-1] == '\'')) return "texts stand in double quotes";
     const bool has_letters =
         std::any_of(found.data, found.data + found.length, algorithm::str::is_alphet);
     if (has_letters && algorithm::str::is_digit(*found.data) && !expects("a text in double quotes"))
@@ -116,8 +117,10 @@ xstring hint(const xstring_view& text, const char* at, const xstring_view& found
     if (at != text.data && at[-1] == '\\' && expects("x")) return "a backslash is \\\\";
     if (at != text.data + text.length && *at == '\r')
         return "lines must end with a line feed alone, without a carriage return";
-    // Both were read as a column's name.
     const xstring_view last = word_before(text, before);
+    if (begins(found, ",") && (last == "asc" || last == "desc"))
+        return "for two directions, order twice, the more important column last";
+    // Both were read as a column's name.
     if (last == "by" && expects("by"))
         return "what is computed comes first, as in group sum(a) as b by c";
     if (last == "select" && !expects("an expression"))
