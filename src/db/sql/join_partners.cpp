@@ -62,7 +62,11 @@ bool suits_each_key(const node& step, result_columns& columns) {
         case r_line_inner_expr:
             return never_fails(*expr, type_here);
         case r_group:  // its keys are stored columns still
-            return is_sure_total(*expr, type_here) && columns.group(step);
+            return is_sure_total(*expr, type_here) && columns.follow(step);
+        case r_project:
+        case r_rename:
+        case r_recompute:
+            return columns.follow(step);
         default:
             return false;
     }

@@ -18,6 +18,7 @@ struct result_columns {
         const disk::tab* table = nullptr;  // of a stored one; null: it is computed
         xstring stored = {};               // its name there
         disk::val_info computed = {};      // where there is no table: its type, if known
+        u64 place = dataset::npos;         // where it stood behind the select and its joins
 
         disk::val_info type() const;  // not valid: unknown
     };
@@ -28,8 +29,11 @@ struct result_columns {
 
     // Those of a join's partners; are_known: there are no others.
     void add(const result_columns& partners, bool are_known);
-    // Leaves what a group does. False when one of its keys isn't certain.
-    bool group(const node& group);
+    // Leaves what a group, project, rename or recompute does; other steps leave all. False when a
+    // name isn't certain, or a recompute could be refused or look at other rows.
+    bool follow(const node& step);
+    // Whether each name in a part means the same there, if anything.
+    bool agree_on(const node& part, const result_columns& there) const;
     // What column_of will find; npos, too, when that isn't certain.
     u64 index_of(const node& name) const;
     // Adds those of the first so many that a part may mean by its names.
@@ -45,6 +49,10 @@ struct result_columns {
 
 private:
     void add(const xstring& name, const column& next);
+    bool group(const node& group);
+    bool project(const node& project);
+    bool rename(const node& rename);
+    bool recompute(const node& recompute);
 
     bool are_all = true;
 };

@@ -32,19 +32,25 @@ adt::vector<u64> at(const adt::vector<u64>& all, const adt::vector<u64>& places)
 // ---- What the steps do
 
 bool trial::add(step& next) {
+    const node& part = next.part;
     wanted = next.wanted;
-    if (is_random(next.part)) return false;
-    switch (next.part.type) {
+    if (is_random(part)) return false;
+    if (part.type == r_project || part.type == r_rename || part.type == r_recompute) {
+        if (!changed) changed = shown;
+        return changed->follow(part);
+    }
+    if (changed && !shown.agree_on(part, *changed)) return false;
+    switch (part.type) {
         case r_order:
             add(next, orders);
-            return shown.add_order(next.part, own, order);
+            return shown.add_order(part, own, order);
         case r_line_inner_expr:
             return add_filter(next);
         case r_exists_expr:
             has_join ? add_test(next) : add(next, exists);
             return true;
         case r_expand_h:
-            return add_join(next);
+            return !changed && add_join(next);
         default:
             return false;
     }
@@ -91,8 +97,9 @@ bool trial::add_join(step& join) {
     const u64 key = shown.index_of(mine);
     if (may_fail || !other || key == dataset::npos) return false;
     result_columns theirs;
-    const bool are_known =
-        !child(select, r_dataset_post) && theirs.read(*child(select, r_exprs), *other, join.outer);
+    bool are_known = theirs.read(*child(select, r_exprs), *other, join.outer);
+    for (const step& next : steps_of(database, select, join.outer))
+        if (!(are_known = are_known && theirs.follow(next.part))) theirs = {};
     const disk::val_info type = shown.columns[key].type();
     const disk::val_info their_type =
         are_known ? theirs.type_of(fot_name(next(mine, r_field_name))) : disk::val_info();

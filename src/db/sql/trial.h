@@ -1,8 +1,13 @@
 // Steps of a select that are tried on some of its rows before it reads whole ones: filters, joins
 // and orders. They run as ever, but on the few columns that they name, and the orders behind the
 // others (needed_rows.h says why they may).
+//
+// A project, rename or recompute isn't tried: steps behind it are, where their names mean the same
+// in front of it.
 
 #pragma once
+
+#include <optional>
 
 #include "db/sql/evaluators.h"
 #include "db/sql/result_columns.h"
@@ -66,8 +71,9 @@ private:
     const node& exprs;
     const node& where;
     const row_scope* const outer;
-    result_columns shown;  // behind the last step
-    const u64 own;         // so many of these columns are the table's
+    result_columns shown;                   // behind the last step that is tried
+    const u64 own;                          // so many of these columns are the table's
+    std::optional<result_columns> changed;  // the same behind a project, rename or recompute
 
     // Filters, joins, and any exists behind a join. From the first join on they are one stage: they
     // may name its partners' columns.

@@ -84,9 +84,12 @@ private:
     }
 
     std::string step() {
-        switch (below(10)) {
+        switch (below(12)) {
             case 0:
                 return exists();
+            case 10:
+            case 11:
+                return columns();
             case 1:
             case 2:
             case 3:
@@ -99,6 +102,14 @@ private:
             default:
                 return join();
         }
+    }
+
+    // Which of them stay, or what they are.
+    std::string columns() {
+        const std::string name = any().name, other = any().name;
+        return word({" project except " + name, " project g, f, " + name, " rename a " + name,
+                     " rename " + name + " z", " recompute " + name + " = " + other,
+                     " recompute b = a * 2, " + name + " = b", " all_each on distinct"});
     }
 
     std::string join() {
@@ -114,7 +125,8 @@ private:
         while (below(3) == 0)
             out += word({" order by " + key + " asc", " order by c, b desc", " inner on " + test(),
                          " group " + word({"sum", "avg", "max", "first"}) + "(b) as n by " + key,
-                         " group count(g) as b by a, " + key, " first 20", " adj on k > _k"});
+                         " group count(g) as b by a, " + key, " first 20", " adj on k > _k",
+                         columns(), " project c, f, " + key});
         return out;
     }
 
@@ -157,8 +169,8 @@ TEST(join, partners_of_indexes_are_those_of_whole_tables) {
     }
     for (int i = 0; i < 2000 && !HasFailure(); ++i) {
         const std::string found = random.next(), statement = replace(found, "@", "");
-        // What has other names could be anything: no step behind it is tried beforehand.
-        const std::string expected = e.run(replace(found, "@", "rename c c"));
+        // Behind a look at the row before, no step is tried beforehand.
+        const std::string expected = e.run(replace(found, "@", "adj on 1 == 1"));
         set_sizes({"search", "tried", "race"}, true);
         const std::string answer = e.run(statement);
         // Why a nested select fails is told of the rows that it is tried for.
