@@ -46,6 +46,7 @@ struct result_columns {
 
     disk::name_list names;
     adt::vector<column> columns;
+    bool are_all = true;  // false: others stand behind them
 
 private:
     void add(const xstring& name, const column& next);
@@ -53,8 +54,6 @@ private:
     bool project(const node& project);
     bool rename(const node& rename);
     bool recompute(const node& recompute);
-
-    bool are_all = true;
 };
 
 }  // namespace vor::db::sql

@@ -51,6 +51,8 @@ bool trial::add(step& next) {
             return true;
         case r_expand_h:
             return !changed && add_join(next);
+        case r_line_inter_expr:
+            return !child(part, r_expr) && add_distinct(next);
         default:
             return false;
     }
@@ -115,6 +117,19 @@ bool trial::add_join(step& join) {
     return true;
 }
 
+// Of equal rows the first one stays: those that stay of the first rows do so of all.
+bool trial::add_distinct(step& next) {
+    const result_columns& now = changed ? *changed : shown;
+    if (has_order() || wanted.from_end || wanted.most == step::everything || !now.are_all)
+        return false;
+    test_exists_early();
+    distinct.steps.push_back(&next);
+    for (const result_columns::column& compared : now.columns)
+        distinct.columns.push_back(compared.place);
+    return std::all_of(distinct.columns.begin(), distinct.columns.end(),
+                       [&](u64 place) { return place < own; });
+}
+
 // ---- How many rows are tried
 
 // The last order as a where clause can find its first rows. It can't when no column stands there.
@@ -126,9 +141,12 @@ first_wanted trial::first_in_order(u64 count) const {
 }
 
 bool trial::find(id_list& out) {
-    const bool tests_all = has_order() || may_fail;  // rows found, however many pass
+    // Rows found, however many pass.
+    const bool tests_all = has_order() || may_fail || distinct.steps.size;
+    // When few rows don't tell, a distinct takes no less time on few columns.
+    const bool reads_all = distinct.steps.size != 0;
     if (!tests_all) test_exists_early();
-    if (!(tests.size || exists.steps.size)) {
+    if (!(tests.size || exists.steps.size || distinct.steps.size)) {
         first_wanted first = first_in_order(wanted.most);
         return select_where(database, table, where, out, outer, &first) && keep_wanted(out);
     }
@@ -140,14 +158,15 @@ bool trial::find(id_list& out) {
         first_wanted first = first_in_order(count);
         ids.resize(0);
         if (!select_where(database, table, where, ids, outer, &first)) return false;
-        if (first.got_all && ids.size <= few) {  // sooner read than tried
+        if (first.got_all && (ids.size <= few || reads_all)) {  // sooner read than tried
             out.swap(ids);
-            return true;
+            return !tests.size || keep_passing(out);
         }
         if (has_order() && tried != ids.size) passed.size = tried = 0;  // others stand in between
         if (!add_passing(tests, ids, tried, enough, passed)) return false;
         out = passed;
-        if (first.got_all || passed.size >= wanted.most) {
+        if (distinct.steps.size && !keep_different(out)) return false;
+        if (first.got_all || out.size >= wanted.most) {
             if (!keep_wanted(out)) return false;
             if (out.size >= wanted.most) return true;
         }
@@ -158,6 +177,7 @@ bool trial::find(id_list& out) {
             return true;
         }
         count = next_count(ids.size, out.size);
+        if (reads_all && count > table.rows() / 16) count = step::everything;
         if (count != step::everything) continue;
         test_exists_early();  // few pass, so it wouldn't end before all others did
         passed.size = tried = 0;
@@ -268,6 +288,13 @@ bool trial::keep_found(id_list& ids) {
     if (!add_passing(last, in_order, tried, wanted, found)) return false;
     row_list kept(std::move(found));
     keep_in_order(kept, ids);
+    return true;
+}
+
+bool trial::keep_different(id_list& ids) {
+    adt::vector<u64> places;
+    if (!run(distinct, {}, ids, places)) return false;
+    ids = at(ids, places);
     return true;
 }
 

@@ -51,6 +51,7 @@ private:
     void add_test(step& next);
     bool add_filter(step& filter);
     bool add_join(step& join);
+    bool add_distinct(step& distinct);
     bool add_unsure();
     void test_exists_early();
 
@@ -64,6 +65,7 @@ private:
     bool keep_wanted(id_list& ids);
     bool keep_first(id_list& ids);
     bool keep_found(id_list& ids);
+    bool keep_different(id_list& ids);
     bool run(const stage& some, disk::portion needed, const id_list& ids, adt::vector<u64>& places);
 
     disk::db& database;
@@ -82,6 +84,7 @@ private:
     // in order, or all of them tested, that comes first.
     stage exists;
     stage orders;
+    stage distinct;  // the last step, without any order: of the rows that passed it leaves some
     disk::portion wanted;     // of the rows that the last step leaves
     first_wanted order = {};  // the last one
     bool may_fail = false;    // a later row may be refused: all are tried, or that would go unseen

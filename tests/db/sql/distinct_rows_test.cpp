@@ -1,5 +1,5 @@
-// The rows that an index finds for "all_each on distinct", beside those that stay when all rows are
-// compared: a condition, which every row fulfils, leads there.
+// The rows that an index or the first rows tell for "all_each on distinct", beside those that stay
+// when all rows are compared: they are behind a step that looks at each of them.
 
 #include <random>
 
@@ -9,7 +9,7 @@ namespace vor::db::sql {
 namespace {
 
 std::string compared(const std::string& select) {
-    return replace(select, " from t ", " from t where first 999 ");
+    return replace(select, " from t ", " from t adj on 1 == 1 ");
 }
 
 TEST(distinct_rows, are_those_that_a_comparison_leaves) {
@@ -27,8 +27,12 @@ TEST(distinct_rows, are_those_that_a_comparison_leaves) {
         for (const xstring& name : names) {
             const std::string select = "select " + str(name) + " from t all_each on distinct";
             EXPECT_EQ(e.run(select), e.run(compared(select))) << select;
+            const std::string few =
+                "select i32, " + str(name) + " from t all_each on distinct first 3";
+            EXPECT_EQ(e.run(few), e.run(compared(few))) << few;
         }
     };
+    set_sizes({"tried"}, true);
     check();
 
     std::mt19937 random(3);
@@ -56,6 +60,7 @@ TEST(distinct_rows, are_those_that_a_comparison_leaves) {
         ASSERT_EQ(e.run(change), "ok");
         check();
     }
+    set_sizes({"tried"}, false);
 }
 
 TEST(distinct_rows, are_what_the_rest_of_a_select_works_on) {
