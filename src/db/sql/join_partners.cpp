@@ -136,8 +136,7 @@ bool join_partners::wants_first_ones(const tab& table, first_wanted& out) const 
     result_columns shown;
     shown.read(*child(select, r_exprs), table, outer);
     for (const step& next : steps_of(database, select, outer))
-        if (next.part.type != r_order || !shown.add_order(next.part, shown.names.size, out))
-            return false;
+        if (next.part.type != r_order || !shown.add_order(next.part, out)) return false;
     return out.by.length != 0;  // none: it is a computed column
 }
 

@@ -164,13 +164,13 @@ void result_columns::add_named(const node& part, u64 count, adt::vector<u64>& ou
             out.push_back(c);
 }
 
-bool result_columns::add_order(const node& order, u64 count, first_wanted& first) const {
+bool result_columns::add_order(const node& order, first_wanted& first) const {
     const node& first_key = *child(order, r_field_name);
     first.descending = has_literal(order, "desc");
     for (const node& key : children(order)) {
         if (key.type != r_field_name) continue;
         const u64 at = index_of(key);
-        if (at >= count) return false;
+        if (at == dataset::npos) return false;
         if (&key == &first_key) first.by = columns[at].stored;
         ++first.keys;
     }

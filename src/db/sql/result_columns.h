@@ -38,9 +38,9 @@ struct result_columns {
     u64 index_of(const node& name) const;
     // Adds those of the first so many that a part may mean by its names.
     void add_named(const node& part, u64 count, adt::vector<u64>& out) const;
-    // What an order by some of the first so many makes of `first`, which may know an earlier one.
-    // False when a key isn't certain.
-    bool add_order(const node& order, u64 count, first_wanted& first) const;
+    // What an order makes of `first`, which may know an earlier one. False when a key isn't
+    // certain.
+    bool add_order(const node& order, first_wanted& first) const;
     // Of all columns with that name; not valid when they differ.
     disk::val_info type_of(const xstring& name) const;
 

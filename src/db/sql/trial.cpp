@@ -42,8 +42,7 @@ bool trial::add(step& next) {
     if (changed && !shown.agree_on(part, *changed)) return false;
     switch (part.type) {
         case r_order:
-            add(next, orders);
-            return shown.add_order(part, own, order);
+            return add_order(next);
         case r_line_inner_expr:
             return add_filter(next);
         case r_exists_expr:
@@ -111,10 +110,34 @@ bool trial::add_join(step& join) {
     if (!is_sure && !add_unsure()) return false;
     // An exists in front stays there: a join that gets no row isn't refused.
     test_exists_early();
+    const u64 their_key = are_known ? theirs.index_of(next(mine, r_field_name)) : dataset::npos;
+    joined = {};
+    if (key < own && their_key != dataset::npos)
+        joined = {shown.columns[key], theirs.columns[their_key]};
+    last_join = shown.names.size;
     shown.add(theirs, are_known);
     add_test(join);
     has_join = true;
     return true;
+}
+
+// One by columns of partners needs the joins, too.
+bool trial::add_order(step& next) {
+    if (!shown.add_order(next.part, order)) return false;
+    const auto is_theirs = [&](const node& key) {
+        return key.type == r_field_name && shown.index_of(key) >= own;
+    };
+    if (any_within(next.part, is_theirs))
+        for (step* test : tests[tests.size - 1].steps)
+            if (test->part.type == r_expand_h) add(*test, orders);
+    add(next, orders);
+    by_partners = {};
+    const node& first = *child(next.part, r_field_name);
+    if (!is_theirs(first)) return true;
+    order.by = {};
+    by_partners = joined;
+    by_partners.by = shown.columns[shown.index_of(first)];
+    return shown.index_of(first) >= last_join && by_partners.is_known();
 }
 
 // Of equal rows the first one stays: those that stay of the first rows do so of all.
@@ -140,11 +163,32 @@ first_wanted trial::first_in_order(u64 count) const {
     return out;
 }
 
+// What the where finds: the first rows in the last order, and perhaps others.
+bool trial::find_first(u64 count, first_wanted& first, id_list& out) const {
+    first = first_in_order(count);
+    out.resize(0);
+    if (by_partners.by.table && count != step::everything) {
+        first_wanted few{many};
+        if (!select_where(database, table, where, out, outer, &few)) return false;
+        if (few.got_all) return true;  // sooner read than looked for among those of partners
+        out.resize(0);
+        if (id_list some; by_partners.find({count, first.descending}, some)) {
+            row_list partnered(std::move(some));
+            first.got_all = false;
+            if (!select_where(database, table, where, out, outer, nullptr, &partnered))
+                return false;
+            keep_in_order(partnered, out);
+            return true;
+        }
+    }
+    return select_where(database, table, where, out, outer, &first);
+}
+
 bool trial::find(id_list& out) {
     // Rows found, however many pass.
     const bool tests_all = has_order() || may_fail || distinct.steps.size;
-    // When few rows don't tell, a distinct takes no less time on few columns.
-    const bool reads_all = distinct.steps.size != 0;
+    // When few rows don't tell, these steps take no less time on few columns.
+    const bool reads_all = distinct.steps.size || by_partners.by.table;
     if (!tests_all) test_exists_early();
     if (!(tests.size || exists.steps.size || distinct.steps.size)) {
         first_wanted first = first_in_order(wanted.most);
@@ -155,12 +199,12 @@ bool trial::find(id_list& out) {
     u64 count = may_fail || runs_once() ? step::everything : few;
     id_list ids, passed;
     for (u64 tried = 0;;) {
-        first_wanted first = first_in_order(count);
-        ids.resize(0);
-        if (!select_where(database, table, where, ids, outer, &first)) return false;
+        first_wanted first;
+        if (!find_first(count, first, ids)) return false;
         if (first.got_all && (ids.size <= few || reads_all)) {  // sooner read than tried
             out.swap(ids);
-            return !tests.size || keep_passing(out);
+            const bool has_filter = tests.size > u64(has_join);  // in front of joins
+            return !has_filter || keep_passing(out);
         }
         if (has_order() && tried != ids.size) passed.size = tried = 0;  // others stand in between
         if (!add_passing(tests, ids, tried, enough, passed)) return false;
@@ -176,7 +220,7 @@ bool trial::find(id_list& out) {
             if (!out.size && ids.size) out.push_back(ids[0]);
             return true;
         }
-        count = next_count(ids.size, out.size);
+        count = next_count(std::max(ids.size, count), out.size);
         if (reads_all && count > table.rows() / 16) count = step::everything;
         if (count != step::everything) continue;
         test_exists_early();  // few pass, so it wouldn't end before all others did

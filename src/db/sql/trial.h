@@ -10,6 +10,7 @@
 #include <optional>
 
 #include "db/sql/evaluators.h"
+#include "db/sql/partner_order.h"
 #include "db/sql/result_columns.h"
 #include "db/sql/steps.h"
 
@@ -51,11 +52,13 @@ private:
     void add_test(step& next);
     bool add_filter(step& filter);
     bool add_join(step& join);
+    bool add_order(step& order);
     bool add_distinct(step& distinct);
     bool add_unsure();
     void test_exists_early();
 
     first_wanted first_in_order(u64 count) const;
+    bool find_first(u64 count, first_wanted& first, id_list& out) const;
     bool runs_once() const;
     u64 next_count(u64 tried, u64 passed) const;
 
@@ -85,9 +88,12 @@ private:
     stage exists;
     stage orders;
     stage distinct;  // the last step, without any order: of the rows that passed it leaves some
-    disk::portion wanted;     // of the rows that the last step leaves
-    first_wanted order = {};  // the last one
-    bool may_fail = false;    // a later row may be refused: all are tried, or that would go unseen
+    disk::portion wanted;       // of the rows that the last step leaves
+    first_wanted order = {};    // the last one
+    partner_order by_partners;  // the same, where it begins with a column of partners
+    partner_order joined;       // the keys of the last join
+    u64 last_join = 0;          // its partners' columns stand from there on
+    bool may_fail = false;  // a later row may be refused: all are tried, or that would go unseen
     bool has_join = false;
     dataset rows;  // that the steps run on
 };

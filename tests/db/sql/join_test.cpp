@@ -97,7 +97,7 @@ private:
             case 4:
             case 5:
             case 6:
-                return std::string(" order by ") + any().name + word({"", "", ", k"}) +
+                return " order by " + word({any().name, any().name, "p"}) + word({"", "", ", k"}) +
                        word({" asc", " desc"});
             default:
                 return join();
@@ -115,7 +115,8 @@ private:
     std::string join() {
         const std::string mine = below(40) ? any().name : "no";
         const std::string theirs = below(2) ? any().name : mine;
-        return " join (select " + word({"*", "*", "*", "k, " + theirs, "b as a, a as b, f as g"}) +
+        return " join (select " +
+               word({"*", "*", "b as p, " + theirs, "f as p, k", "b as a, a as b, f as g"}) +
                " from " + word({"few", "many", "many"}) + where() + behind(theirs) + " on " + mine +
                " == " + theirs + ")";
     }
@@ -181,6 +182,34 @@ TEST(join, partners_of_indexes_are_those_of_whole_tables) {
         EXPECT_EQ(of(answer), of(expected)) << statement;
         set_sizes({"search", "tried", "race"}, false);
     }
+}
+
+// Some keys have two partners, of which the first one counts.
+TEST(join, finds_the_first_rows_in_an_order_by_a_column_of_partners) {
+    std::mt19937 random{2};
+    engine e;
+    e.run("create table t (uid u16(true), k u16())");
+    e.run("create table u (id u16(true), p u8(true), q double(true))");
+    for (int i = 0; i < 300; ++i) {
+        const auto below = [&](int n) { return std::to_string(random() % n); };
+        e.run("insert into t (uid, k) values (" + below(320) + ", " + std::to_string(i) + ")");
+        e.run("insert into u (id, p, q) values (" + std::to_string(i % 292) + ", " +
+              (i < 292 ? below(39) : "39") + ", " + below(9) + " / 2.0)");
+    }
+    set_sizes({"tried"}, true);
+    for (const char* where : {"", "where k < 200", "where uid > 250 || k == 3"})
+        for (const char* partners : {"", "inner on q > 1", "order by p asc", "project id, p"})
+            for (const char* order : {"p asc", "p desc", "p, k asc", "p desc inner on k > 99"})
+                for (const char* wanted : {"first 1", "first 9", "last 4", "range 3 5"}) {
+                    const auto found = [&](const std::string& first) {
+                        return e.run("select * from t " + std::string(where) + first +
+                                     " join (select * from u " + partners + " on uid == id)" +
+                                     " order by " + order + ' ' + wanted);
+                    };
+                    EXPECT_EQ(found(""), found(" adj on 1 == 1"))
+                        << where << ", " << partners << ", " << order << ", " << wanted;
+                }
+    set_sizes({"tried"}, false);
 }
 
 // An exists is tried in the order, until that turns out to save nothing.

@@ -1,0 +1,52 @@
+#include "db/sql/partner_order.h"
+
+#include <algorithm>
+
+namespace vor::db::sql {
+
+namespace {
+
+value_list rows_with(const result_columns::column& key, const adt::vector<val>& values) {
+    adt::vector<val> sorted = values;
+    sort_values(sorted);
+    return {*key.table, key.stored, std::move(sorted), false};
+}
+
+}  // namespace
+
+bool partner_order::is_known() const {
+    return mine.table && theirs.table && by.table && mine.type() == theirs.type();
+}
+
+bool partner_order::find(disk::portion partners, id_list& out) const {
+    const u64 many = by.table->rows() / 4;
+    for (u64 most = 2 * partners.most; most < many; most *= 4) {
+        id_list first;
+        adt::vector<val> values;
+        by.table->find_few(by.stored, {}, {most, partners.from_end}, first);
+        if (!by.table->select_from_id(by.stored, first, values)) return false;
+        if (partners.from_end) {
+            std::reverse(first.begin(), first.end());
+            std::reverse(values.begin(), values.end());
+        }
+        // All those with the last value: any of their rows may be the next one.
+        u64 count = partners.most;
+        while (count < first.size && adt::order<val>::cmp(values[count - 1], values[count]) == 0)
+            ++count;
+        if (count >= first.size) continue;
+        first.size = count;
+        return find_rows(first, out);
+    }
+    return false;
+}
+
+// False, too, where others have the same keys: a row could belong to one of them.
+bool partner_order::find_rows(const id_list& partners, id_list& out) const {
+    adt::vector<val> keys;
+    id_list same;
+    return theirs.table->select_from_id(theirs.stored, partners, keys) &&
+           rows_with(theirs, keys).find(same, partners.size + 1) && same.size == partners.size &&
+           rows_with(mine, keys).find(out, mine.table->rows() / 4);
+}
+
+}  // namespace vor::db::sql

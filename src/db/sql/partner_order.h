@@ -1,0 +1,28 @@
+// The first rows in an order by a column of their partners:
+//
+//   select * from play join (select * from track on track == tid) order by year desc first 10
+//
+// The index of year tells which tracks come first, that of `track` who plays them.
+
+#pragma once
+
+#include "db/sql/condition.h"
+#include "db/sql/result_columns.h"
+
+namespace vor::db::sql {
+
+struct partner_order {
+    result_columns::column mine, theirs;  // the keys
+    result_columns::column by = {};       // of the partners, too
+
+    bool is_known() const;  // the columns are stored, and the keys have one type
+
+    // Rows, ascending, whose partners come before those of all others: those of so many partners or
+    // more. False when a look at all rows takes less time.
+    bool find(disk::portion partners, id_list& out) const;
+
+private:
+    bool find_rows(const id_list& partners, id_list& out) const;
+};
+
+}  // namespace vor::db::sql
