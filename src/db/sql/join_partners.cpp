@@ -19,6 +19,7 @@ using disk::val_info;
 namespace {
 
 util::threshold rows_for_a_search{"rows read in the time of a search", 32, 0};
+constexpr u64 compared_in_a_search = 128;  // rows of which only the columns of an order are read
 
 // For a key that the type can't hold, as 2.5 among integers, these are rows with another one: they
 // are no partners.
@@ -32,24 +33,67 @@ adt::vector<val> values_for(const dataset& rows, u64 key, val_info type) {
     return values;
 }
 
-// Of the rows with each of these values the first one; perhaps with some more, if there is an
-// order.
-void find_first_ones(const result_columns::column& by, const adt::vector<val>& values,
-                     first_wanted& first, id_list& out) {
-    id_list some;
-    for (const val& v : values) {
-        some.resize(0);
-        if (first.by.length) {
-            all_of having(*by.table);
-            having.add(std::make_unique<value_range>(*by.table, by.stored, bounds<val>{&v, &v}));
-            order_walk(*by.table, having, first).find(some);
-        } else {
-            by.table->find_few(by.stored, {&v, &v}, {.most = 1}, some);
+// Where a select has no condition, and nothing but orders behind it, no row matters but the first
+// one of each key.
+class first_of_each {
+public:
+    first_of_each(const node& select, const tab& table, step_list&& steps)
+        : select(select), table(table), orders(std::move(steps)) {}
+
+    bool is_enough(const row_scope* outer) {
+        if (child(*child(select, r_where), r_where_cond)) return false;
+        if (orders.empty()) return true;
+        result_columns shown;
+        shown.read(*child(select, r_exprs), table, outer);
+        for (const step& next : orders) {
+            if (next.part.type != r_order || !shown.add_order(next.part, first)) return false;
+            shown.add_named(next.part, shown.names.size, columns);
         }
-        for (const u64 id : some) out.push_back(id);
+        orders.back().wanted = {1};
+        return first.by.length != 0;  // none: it is a computed column
     }
-    disk_adt::sort_ids(out);
-}
+
+    // compared: so many rows were for it.
+    bool find(const xstring& column, const adt::vector<val>& keys, id_list& out, u64& compared) {
+        id_list some;
+        for (const val& key : keys) {
+            some.resize(0);
+            if (orders.empty()) {
+                table.find_few(column, {&key, &key}, {.most = 1}, some);
+            } else {
+                all_of having(table);
+                having.add(std::make_unique<value_range>(table, column, bounds<val>{&key, &key}));
+                order_walk(table, having, first).find(some);
+                compared += some.size;
+                if (some.size > 1 && !keep_first(some)) return false;
+            }
+            for (const u64 id : some) out.push_back(id);
+        }
+        disk_adt::sort_ids(out);
+        return true;
+    }
+
+private:
+    // The columns that the orders name are enough to tell.
+    bool keep_first(id_list& ids) {
+        rows.clear();
+        const row_source all{.table = &table, .ids = &ids};
+        if (!select_exprs(*child(select, r_exprs), all, rows, &columns)) return false;
+        for (u64 i = 0; i < ids.size; ++i) rows.row_at(i).id = ids[i];
+        for (step& next : orders)
+            if (!next.run(rows, next.wanted)) return false;
+        ids[0] = rows.row_at(0).id;
+        ids.size = 1;
+        return true;
+    }
+
+    const node& select;
+    const tab& table;
+    step_list orders;
+    first_wanted first{1};
+    adt::vector<u64> columns;  // that the orders name
+    dataset rows;
+};
 
 // Whether a step leaves the rows of each key as it would without all others, and can't be refused
 // at one of them. columns: what stands in front of it; then what it leaves.
@@ -116,8 +160,11 @@ bool join_partners::find(const dataset& rows) {
 
     adt::vector<val> values = values_for(rows, key, by.type());
     id_list ids;
-    if (first_wanted first{1}; wants_first_ones(*by.table, first)) {
-        find_first_ones(by, values, first, ids);
+    first_of_each first(select, *by.table, steps_of(database, select, outer));
+    if (first.is_enough(outer)) {
+        u64 compared = 0;
+        if (!first.find(by.stored, values, ids, compared)) return false;
+        sought += compared / compared_in_a_search;
     } else {
         value_list having(*by.table, by.stored, std::move(values), false);
         if (!select_where(database, *by.table, *child(select, r_where), ids, outer, nullptr,
@@ -126,18 +173,6 @@ bool join_partners::find(const dataset& rows) {
     }
     if (ids.size > rows.rows()) sought += ids.size - rows.rows();
     return eval_select(database, select, partners, outer, &ids);
-}
-
-// Whether the other select has no condition, and nothing but orders behind it: no row matters but
-// the first one of each key in the last of them.
-bool join_partners::wants_first_ones(const tab& table, first_wanted& out) const {
-    if (child(*child(select, r_where), r_where_cond)) return false;
-    if (!child(select, r_dataset_post)) return true;
-    result_columns shown;
-    shown.read(*child(select, r_exprs), table, outer);
-    for (const step& next : steps_of(database, select, outer))
-        if (next.part.type != r_order || !shown.add_order(next.part, out)) return false;
-    return out.by.length != 0;  // none: it is a computed column
 }
 
 // Whether the last search found a partner for each of these rows: it did for those that passed a

@@ -23,7 +23,6 @@ public:
 private:
     bool are_known(const dataset& rows) const;
     bool find(const dataset& rows);
-    bool wants_first_ones(const disk::tab& table, first_wanted& out) const;
     result_columns::column index_for(const disk::val_info& key) const;
 
     disk::db& database;
@@ -32,7 +31,7 @@ private:
     const node& mine;  // the names of the keys
     const node& theirs;
 
-    u64 sought = 0;  // keys that partners were sought for, and what was found beyond one for each
+    u64 sought = 0;  // keys that partners were sought for, and what else took as long
     dataset partners;
     bool are_all = false;  // they are for all rows: the select has run
     std::optional<disk::partner_search> among;

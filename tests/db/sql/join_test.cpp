@@ -212,6 +212,36 @@ TEST(join, finds_the_first_rows_in_an_order_by_a_column_of_partners) {
     set_sizes({"tried"}, false);
 }
 
+// The second of two orders turns rows with equal values around, or it doesn't.
+TEST(join, meets_the_first_of_equal_partners) {
+    engine e;
+    e.run("create table t (a u8(true), b u8(true), k u8())");
+    for (int k = 0; k < 40; ++k)
+        e.run("insert into t (a, b, k) values (" + std::to_string(k % 2) + ", " +
+              std::to_string(k % 3) + ", " + std::to_string(k) + ")");
+    e.run("create table u (id u8())");
+    e.run("insert into u (id) values (0), (1)");
+    const struct {
+        const char* orders;
+        const char* found;
+    } cases[] = {
+        {"order by b asc", "k: 36; 39"},
+        {"order by b desc", "k: 2; 5"},
+        {"order by b, k desc", "k: 38; 35"},
+        {"order by k desc order by b asc", "k: 0; 3"},
+        {"order by k desc order by b desc", "k: 38; 35"},
+    };
+    for (const bool looks_at_few : {false, true}) {
+        set_sizes({"search", "race"}, looks_at_few);
+        for (const auto& c : cases)
+            EXPECT_EQ(e.run("select * from u join (select * from t " + std::string(c.orders) +
+                            " on id == a) project k"),
+                      c.found)
+                << c.orders;
+    }
+    set_sizes({"search", "race"}, false);
+}
+
 // An exists is tried in the order, until that turns out to save nothing.
 TEST(exists, finds_few_of_equal_rows) {
     engine e;
