@@ -84,11 +84,10 @@ bool find_needed_rows(disk::db& database, const tab& table, const node& select_o
         trial attempt(database, table, select_one, outer, shown);
         if (add_up_to_first(steps, attempt)) return attempt.find(out);
     }
-    if (first.type == r_line_inner_expr) {
-        trial attempt(database, table, select_one, outer, shown);
-        if (attempt.add(steps.front())) return find_all() && attempt.keep_passing(out);
-    }
-    return find_all();
+    if (!find_all()) return false;
+    if (first.type != r_line_inner_expr || !trial::can_pay(out)) return true;
+    trial attempt(database, table, select_one, outer, shown);
+    return !attempt.add(steps.front()) || attempt.keep_passing(out);
 }
 
 }  // namespace vor::db::sql

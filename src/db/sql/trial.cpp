@@ -204,7 +204,7 @@ bool trial::find(id_list& out) {
         if (first.got_all && (ids.size <= few || reads_all)) {  // sooner read than tried
             out.swap(ids);
             const bool has_filter = tests.size > u64(has_join);  // in front of joins
-            return !has_filter || keep_passing(out);
+            return !has_filter || !can_pay(out) || keep_passing(out);
         }
         if (has_order() && tried != ids.size) passed.size = tried = 0;  // others stand in between
         if (!add_passing(tests, ids, tried, enough, passed)) return false;
@@ -243,11 +243,14 @@ u64 trial::next_count(u64 tried, u64 passed) const {
     return std::clamp<double>(likely, 2 * tried, 16 * tried);
 }
 
+bool trial::can_pay(const id_list& ids) {
+    return ids.size > many;
+}
+
 // When the filter lets many of the first rows pass, all are read at once. So they are when it names
-// many columns, and few rows are sooner read than tried.
+// many columns.
 bool trial::keep_passing(id_list& ids) {
-    const bool is_narrow = tests[0].columns.size * 2 <= own;
-    if (ids.size <= many || !is_narrow) return true;
+    if (tests[0].columns.size * 2 > own) return true;
     const u64 all = ids.size;
     id_list passed;
     u64 tried = 0;

@@ -39,6 +39,8 @@ public:
     // Of rows that were found leaves those that pass a filter, the only step, unless it is faster
     // to read all of them.
     bool keep_passing(id_list& ids);
+    // Whether that can be: few rows are sooner read than tried.
+    static bool can_pay(const id_list& ids);
 
 private:
     // Steps that run on the columns that they name, of the rows that the stage before them leaves.
