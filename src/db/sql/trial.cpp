@@ -196,7 +196,9 @@ bool trial::find(id_list& out) {
     }
     const disk::portion enough = tests_all ? disk::portion() : wanted;
     const u64 few = std::clamp<u64>(wanted.most, first_tried, many);
-    u64 count = may_fail || runs_once() ? step::everything : few;
+    const bool is_page = wanted.most < 4 * many;  // for more, all rows may be needed anyway
+    const u64 at_first = is_page ? std::max(few, wanted.most) : few;
+    u64 count = may_fail || runs_once() ? step::everything : at_first;
     id_list ids, passed;
     for (u64 tried = 0;;) {
         first_wanted first;
