@@ -107,6 +107,7 @@ bool value_range::join(const value_range& other) {
 }
 
 void value_range::put_in_order(id_list& ids) const {
+    if (has_one_value()) return;
     adt::vector<val> cells;
     if (!table.select_from_id(column, ids, cells)) return;
     id_list places, sorted;

@@ -72,6 +72,8 @@ public:
 
     value_range* as_range() override { return this; }
     bool is_on(const xstring& name) const { return column == name; }
+    // Then their ids order its rows.
+    bool has_one_value() const { return !lo.is_null() && !hi.is_null() && !adt::key_less(lo, hi); }
 
     // Between which ids all its rows lie, where the values ascend with them: tab::find_stretch.
     bool find_stretch(bool learn, disk::row_stretch& out) const {

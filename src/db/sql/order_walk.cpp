@@ -91,7 +91,7 @@ bool order_walk::add_equal(u64 most, id_list& out) {
         find_before(v, most, out);  // without those that it shows last
         if (needs_all) return true;
         const value_range* const order = conditions.ordered_by();
-        if (order && order != fulfilled) {  // where b > 5: the last by b
+        if (order && order != fulfilled && !order->has_one_value()) {  // where b > 5: the last by b
             order->find_few({most, !first.descending}, equal);
             disk_adt::sort_ids(equal);
             same.keep(equal);
