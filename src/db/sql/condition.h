@@ -37,6 +37,10 @@ public:
     virtual bool looks_at_rows() const { return true; }
 
     virtual value_range* as_range() { return nullptr; }
+
+    // The range whose values order its rows; null when their ids do. "a max 3" is no range and has
+    // them by value, too: it doesn't look at rows, so that it always finds them itself.
+    virtual const value_range* ordered_by() const { return nullptr; }
 };
 
 using condition_ptr = std::unique_ptr<condition>;
@@ -71,6 +75,7 @@ public:
     value_range(const tab& table, const xstring& column, const disk::bounds<val>& wanted);
 
     value_range* as_range() override { return this; }
+    const value_range* ordered_by() const override { return this; }
     bool is_on(const xstring& name) const { return column == name; }
     // Then their ids order its rows.
     bool has_one_value() const { return !lo.is_null() && !hi.is_null() && !adt::key_less(lo, hi); }

@@ -10,7 +10,8 @@ order_walk::order_walk(const tab& table, all_of& conditions, first_wanted& first
     : table(table),
       conditions(conditions),
       first(first),
-      fulfilled(first.by.length ? conditions.range_on(first.by) : conditions.ordered_by()),
+      order(conditions.ordered_by()),
+      fulfilled(first.by.length ? conditions.range_on(first.by) : order),
       way(fulfilled ? *fulfilled : value_range(table, first.by, {})),
       tests_rows(conditions.size() > (fulfilled ? 1 : 0)) {}
 
@@ -35,7 +36,7 @@ bool order_walk::find_all(id_list& out, u64 most) {
 bool order_walk::race(id_list& out) {
     const auto walk = [&](u64 most) {
         if (most <= first.count || !conditions.looks_at_rows() || !look_at(most, out)) return false;
-        if (const value_range* order = conditions.ordered_by()) order->put_in_order(out);
+        if (order) order->put_in_order(out);
         return true;
     };
     const bool is_near = stretch.is_part();  // where they begin, some of them are likely to be
@@ -90,7 +91,6 @@ bool order_walk::add_equal(u64 most, id_list& out) {
     if (!same.find_few({wanted, !first.descending}, equal)) {
         find_before(v, most, out);  // without those that it shows last
         if (needs_all) return true;
-        const value_range* const order = conditions.ordered_by();
         if (order && order != fulfilled && !order->has_one_value()) {  // where b > 5: the last by b
             order->find_few({most, !first.descending}, equal);
             disk_adt::sort_ids(equal);

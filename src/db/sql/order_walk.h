@@ -32,6 +32,7 @@ private:
     const tab& table;
     all_of& conditions;
     first_wanted& first;
+    const value_range* const order;      // that of the rows that fulfil the conditions
     const value_range* const fulfilled;  // a > 5, by all rows on the way; or null
     const value_range way;               // the same, or all values of the column
     const bool tests_rows;               // there are other conditions: b == 2

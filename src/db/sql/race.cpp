@@ -31,6 +31,11 @@ void all_of::add(condition_ptr next) {
     parts.push_back(std::move(next));
 }
 
+void all_of::add(all_of&& others) {
+    for (condition_ptr& part : others.parts) add(std::move(part));
+    is_chain |= others.is_chain;
+}
+
 bool all_of::settle() {
     id_list found;
     find(found);
@@ -86,7 +91,7 @@ const value_range* all_of::range_on(const xstring& column) const {
 }
 
 const value_range* all_of::ordered_by() const {
-    return is_chain || !parts.size ? nullptr : parts[0]->as_range();
+    return is_chain || !parts.size ? nullptr : parts[0]->ordered_by();
 }
 
 bool all_of::looks_at_rows() const {
@@ -102,7 +107,7 @@ void all_of::find_within(condition& other, id_list& out) {
         if (one_round(out, std::min(few, most))) return;
         if (!other.find(out, std::min(few, most))) continue;
         keep(out);
-        if (ordered_by()) ordered_by()->put_in_order(out);
+        if (const value_range* order = ordered_by()) order->put_in_order(out);
         return;
     }
     find(out);
@@ -120,6 +125,20 @@ void keep_in_order(condition& wanted, id_list& ids) {
 }
 
 // ---- any_of
+
+namespace {
+
+// Mostly a look at the newest rows will do.
+bool finds_any(const tab& table, condition& part) {
+    id_list some;
+    table.find_range_id(disk::op_type::last_k, disk::val(u64{first_round}), disk::val(u64{0}),
+                        some);
+    part.keep(some);
+    if (!some.size) part.find(some, condition::everything);
+    return some.size;
+}
+
+}  // namespace
 
 bool any_of::find(id_list& out, u64 most) {
     united_ids all;
@@ -149,6 +168,22 @@ void any_of::keep(id_list& ids) {
 
 bool any_of::looks_at_rows() const {
     return look_at_rows(parts);
+}
+
+// Rows that only one of them finds come in its order, those of several in that of their ids.
+const value_range* any_of::ordered_by() const {
+    const auto has_order = [](const condition_ptr& part) {
+        const value_range* order = part->ordered_by();
+        return order && !order->has_one_value();
+    };
+    if (std::none_of(parts.begin(), parts.end(), has_order)) return nullptr;
+    const condition* only = nullptr;
+    for (const condition_ptr& part : parts) {
+        if (!finds_any(table, *part)) continue;
+        if (only) return nullptr;
+        only = part.get();
+    }
+    return only ? only->ordered_by() : nullptr;
 }
 
 // ---- united_ids

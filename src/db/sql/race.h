@@ -28,6 +28,7 @@ public:
     explicit all_of(const tab& table) : table(table) {}
 
     void add(condition_ptr next);
+    void add(all_of&& others);
     u64 size() const { return parts.size; }
 
     // Finds the rows now, in place of its conditions. Answers whether there are any.
@@ -45,9 +46,7 @@ public:
 
     // Its range on a column; null when there is none.
     const value_range* range_on(const xstring& column) const;
-    // The range whose values order its rows; null when their ids do. "a max 3" is no range and has
-    // them by value, too: it doesn't look at rows, so that it always finds them itself.
-    const value_range* ordered_by() const;
+    const value_range* ordered_by() const override;
 
     // Its rows in the order of find(). Where one more condition finds few rows sooner, those that
     // don't fulfil it are missing.
@@ -71,6 +70,7 @@ public:
     bool find(id_list& out, u64 most) override;
     void keep(id_list& ids) override;
     bool looks_at_rows() const override;
+    const value_range* ordered_by() const override;
 
 private:
     const tab& table;

@@ -5,7 +5,6 @@
 #include "db/sql/evaluators.h"
 #include "db/sql/int_range.h"
 #include "db/sql/literals.h"
-#include "db/sql/race.h"
 #include "util/refuse.h"
 
 namespace vor::db::sql {
@@ -76,7 +75,6 @@ public:
         const node& first = *condition.first();
         if (first.type == r_w_range_expr) return at_positions(first, out);
         if (first.type == r_w_btw_expr) return between(first, out);
-        if (first.type != r_field_name) return in_brackets(*child(condition, r_where_cond), out);
 
         column c;
         if (!find_column(first, c)) return false;
@@ -91,24 +89,6 @@ public:
     }
 
 private:
-    bool in_brackets(const node& where_cond, condition_ptr& out) {
-        if (const node* single = only(where_cond, r_where_pri_expr)) return read(*single, out);
-        auto any = std::make_unique<any_of>(table);
-        for (const node& chain : children(*where_cond.first())) {
-            if (chain.type != r_where_and_expr) continue;
-            auto all = std::make_unique<all_of>(table);
-            for (const node& part : children(chain)) {
-                condition_ptr next;
-                if (part.type != r_where_pri_expr) continue;
-                if (!read(part, next)) return false;
-                all->add(std::move(next));
-            }
-            any->add(std::move(all));
-        }
-        out = std::move(any);
-        return true;
-    }
-
     bool find_column(const node& name, column& c) const {
         c.name = fot_name(name);
         return table.vi_of(c.name, c.type) || util::refuse("not exists field named %.*s\n", c.name);

@@ -18,8 +18,8 @@ struct condition_reader {
     // message, when something is wrong with it.
     condition_ptr read(const node& condition) const;
 
-    // Any where_pri_expr, before it is certain that it matters: nothing is said and no select runs.
-    // Null when one would have to, too.
+    // The same before it is certain that it matters: nothing is said and no select runs. Null when
+    // one would have to, too.
     condition_ptr read_ahead(const node& condition) const;
 };
 

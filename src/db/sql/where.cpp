@@ -19,52 +19,52 @@ void find_rows(const tab& table, all_of& conditions, first_wanted* first, condit
     also ? conditions.find_within(*also, out) : void(conditions.find(out));
 }
 
+using chain_ptr = std::unique_ptr<all_of>;
+
 class clause {
 public:
     clause(disk::db& database, const tab& table, const row_scope* outer)
         : table(table), reader{database, table, outer} {}
 
-    // As select_where.
-    bool find(const node& where_cond, first_wanted* first, condition* also, id_list& out) {
+    // Null when it is refused; ahead, also when something in it has to wait.
+    chain_ptr read(const node& where_cond, bool ahead = false) const {
         const node& chains = *where_cond.first();
-        if (chains.single()) return find_all(*chains.first(), first, also, out);
-        united_ids any;
-        for (const node& chain : children(chains)) {
-            if (chain.type != r_where_and_expr) continue;
-            id_list found;
-            if (!find_all(chain, nullptr, nullptr, found)) return false;
-            any.add(std::move(found));
+        if (chains.single()) return read_chain(*chains.first(), ahead);
+        auto any = std::make_unique<any_of>(table);
+        for (const node& part : children(chains)) {
+            if (part.type != r_where_and_expr) continue;
+            chain_ptr chain = read_chain(part, ahead);
+            if (!chain) return nullptr;
+            any->add(std::move(chain));
         }
-        out = any.take();
-        if (also) keep_in_order(*also, out);
-        return true;
+        auto out = std::make_unique<all_of>(table);
+        out->add(std::move(any));
+        return out;
     }
 
 private:
-    bool find_all(const node& chain, first_wanted* first, condition* also, id_list& out) {
-        if (const node* inner = chain.single() ? child(*chain.first(), r_where_cond) : nullptr)
-            return find(*inner, first, also, out);
-        all_of known(table);
+    chain_ptr read_chain(const node& chain, bool ahead) const {
+        auto known = std::make_unique<all_of>(table);
         for (const node& part : children(chain)) {
-            if (part.type != r_where_pri_expr) continue;
-            condition_ptr next = reader.read_ahead(part);
-            if (!next) {
-                if (known.size() && !known.settle()) return true;
-                next = read_now(part);
-            }
-            if (!next) return false;
-            known.add(std::move(next));
+            if (part.type != r_where_pri_expr || add(part, true, *known)) continue;
+            if (ahead) return nullptr;
+            if (known->size() && !known->settle()) break;
+            if (!add(part, false, *known)) return nullptr;
         }
-        find_rows(table, known, first, also, out);
-        return true;
+        return known;
     }
 
-    condition_ptr read_now(const node& part) {
-        const node* inner = child(part, r_where_cond);
-        if (!inner) return reader.read(part);
-        id_list found;
-        return find(*inner, nullptr, nullptr, found) ? std::make_unique<row_list>(std::move(found))
-                                                     : nullptr;
+    bool add(const node& part, bool ahead, all_of& to) const {
+        if (const node* inner = child(part, r_where_cond)) {
+            const chain_ptr chain = read(*inner, ahead);
+            if (!chain) return false;
+            to.add(std::move(*chain));
+            return true;
+        }
+        condition_ptr next = ahead ? reader.read_ahead(part) : reader.read(part);
+        if (!next) return false;
+        to.add(std::move(next));
+        return true;
     }
 
     const tab& table;
@@ -75,10 +75,11 @@ private:
 
 bool select_where(disk::db& database, const tab& table, const node& where, id_list& out,
                   const row_scope* outer, first_wanted* first, condition* also) {
-    if (const node* condition = child(where, r_where_cond))
-        return clause(database, table, outer).find(*condition, first, also, out);
-    all_of no_condition(table);
-    find_rows(table, no_condition, first, also, out);
+    const node* condition = child(where, r_where_cond);
+    const chain_ptr conditions = condition ? clause(database, table, outer).read(*condition)
+                                           : std::make_unique<all_of>(table);
+    if (!conditions) return false;
+    find_rows(table, *conditions, first, also, out);
     return true;
 }
 

@@ -38,19 +38,19 @@ const adt::set<u16>& token_types() {
 }
 
 template <class Fits>
-bool any_of(const node_list& path, Fits fits) {
+bool any_on(const node_list& path, Fits fits) {
     return std::any_of(path.begin(), path.end(), [&](const node* n) { return fits(*n); });
 }
 
 // A literal of such bytes alone.
 bool has_literal_of(const node_list& path, bool (*fits)(char)) {
-    return any_of(path, [=](const node& n) {
+    return any_on(path, [=](const node& n) {
         return n.type == r_literal && std::all_of(n.start, n.end(), fits);
     });
 }
 
 bool in_first_word(const node_list& path, const types& wanted, const char* at) {
-    return any_of(path, [&](const node& n) {
+    return any_on(path, [&](const node& n) {
         const node* word = &n;
         while (!word->leaf()) word = word->first();
         return is_one_of(wanted, n) && at >= word->start && at < word->end();
@@ -139,7 +139,7 @@ bool statement_text::can_update(const node* tree) {
 }
 
 bool statement_text::can_update(const node_list& path) {
-    return !any_of(path, [](const node& n) { return is_one_of(reshaping, n); });
+    return !any_on(path, [](const node& n) { return is_one_of(reshaping, n); });
 }
 
 i64 statement_text::nearest_end_pos(const node* const* tokens, i64 low, i64 high, const char* text,
@@ -158,7 +158,7 @@ u16 statement_text::type_of_idx(const node_list& tokens, u64 offset, const char*
 }
 
 bool statement_text::has_type(const node_list& path, u16 type) {
-    return any_of(path, [=](const node& n) { return n.type == type; });
+    return any_on(path, [=](const node& n) { return n.type == type; });
 }
 
 bool statement_text::is_keyword(const node_list& path, u64, const char*) {
