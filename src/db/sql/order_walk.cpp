@@ -1,5 +1,7 @@
 #include "db/sql/order_walk.h"
 
+#include <cmath>
+
 #include "disk_adt/row_set.h"
 
 namespace vor::db::sql {
@@ -34,18 +36,31 @@ bool order_walk::find_all(id_list& out, u64 most) {
 }
 
 bool order_walk::race(id_list& out) {
-    const auto walk = [&](u64 most) {
-        if (most <= first.count || !conditions.looks_at_rows() || !look_at(most, out)) return false;
-        if (order) order->put_in_order(out);
-        return true;
-    };
     const bool is_near = stretch.is_part();  // where they begin, some of them are likely to be
     for (race_rounds few(table); few; few.next()) {
-        if (is_near && walk(few.rows)) return true;
+        const u64 most = is_near ? few.rows : few.rows / 4;  // rows take longer than ids
+        const bool may_do = most > first.count;
+        if (is_near && may_do && walk(most, out)) return true;
         if (find_all(out, few.rows)) return true;
-        if (!is_near && walk(few.rows / 4)) return true;  // rows take longer than ids
+        if (!is_near && may_do && walk(most, out)) return true;
     }
-    return false;
+    return race_rounds(table) && walk_far(out);
+}
+
+// Where many rows are wanted, what some of them leave tells how many it takes. It pays as long as
+// these are fewer than all that fulfil the conditions.
+bool order_walk::walk_far(id_list& out) {
+    const u64 some = std::sqrt(table.rows());
+    if (walk(some, out)) return true;
+    const double passing = (out.size - 2 * std::sqrt(out.size)) / some;
+    const double needed = first.count / passing;
+    return passing > 0 && needed < passing * table.rows() && walk(needed, out);
+}
+
+bool order_walk::walk(u64 most, id_list& out) {
+    if (!conditions.looks_at_rows() || !look_at(most, out)) return false;
+    if (order) order->put_in_order(out);
+    return true;
 }
 
 // The first ones wanted, looked for among so many rows. False when others may belong to them; out

@@ -23,6 +23,8 @@ public:
 private:
     bool find_all(id_list& out, u64 most = condition::everything);
     bool race(id_list& out);
+    bool walk_far(id_list& out);
+    bool walk(u64 most, id_list& out);
     bool look_at(u64 most, id_list& out);
     bool look_at_first(u64 most, id_list& out);
     bool add_equal(u64 most, id_list& out);
