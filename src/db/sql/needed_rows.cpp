@@ -5,6 +5,7 @@
 #include "db/sql/literals.h"
 #include "db/sql/trial.h"
 #include "disk_adt/row_set.h"
+#include "util/threshold.h"
 
 namespace vor::db::sql {
 
@@ -12,7 +13,16 @@ using disk::val;
 
 namespace {
 
-// "first 10", "last 10", "nth 5" or "range 5 8" right behind the select.
+util::threshold far_page{"rows in front of a page that aren't read whole", 256, 1};
+
+// Leaves those of a "first 10", "last 10", "nth 5" or "range 5 8".
+void keep_places(const node& range, id_list& ids) {
+    const auto [from, to] = places_of(range, ids.size);
+    std::copy(ids.begin() + from, ids.begin() + to, ids.begin());
+    ids.resize(to - from);
+}
+
+// Of a range right behind the select.
 bool find_places(disk::db& database, const tab& table, const node& where, const row_scope* outer,
                  const node& range, id_list& out) {
     if (!child(where, r_where_cond)) {
@@ -23,9 +33,7 @@ bool find_places(disk::db& database, const tab& table, const node& where, const 
     const auto [most, from_end] = needed_by(range);
     first_wanted first{.count = most, .descending = from_end};
     if (!select_where(database, table, where, out, outer, &first)) return false;
-    const auto [from, to] = places_of(range, out.size);
-    std::copy(out.begin() + from, out.begin() + to, out.begin());
-    out.resize(to - from);
+    keep_places(range, out);
     return true;
 }
 
@@ -48,6 +56,18 @@ bool add_up_to_first(step_list& steps, trial& attempt) {
         if (next.wanted.most != step::everything) return true;
     }
     return false;
+}
+
+// Of "order by a desc range 5001 5020", when the rows in front of it are found.
+bool find_page(step_list& steps, trial& attempt, id_list& ids) {
+    const auto is_order = [](const step& s) { return s.part.type == r_order; };
+    const auto range = std::find_if_not(steps.begin(), steps.end(), is_order);
+    if (range->part.type != r_line_range_expr || places_of(range->part, ids.size).from < far_page)
+        return true;
+    if (!attempt.put_in_order(ids)) return false;
+    keep_places(range->part, ids);
+    steps.erase(steps.begin(), std::next(range));
+    return true;
 }
 
 }  // namespace
@@ -82,7 +102,8 @@ bool find_needed_rows(disk::db& database, const tab& table, const node& select_o
     }
     if (has_range) {
         trial attempt(database, table, select_one, outer, shown);
-        if (add_up_to_first(steps, attempt)) return attempt.find(out);
+        if (add_up_to_first(steps, attempt))
+            return attempt.find(out) && find_page(steps, attempt, out);
     }
     if (!find_all()) return false;
     if (first.type != r_line_inner_expr || !trial::can_pay(out)) return true;

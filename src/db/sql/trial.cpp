@@ -323,6 +323,13 @@ bool trial::keep_first(id_list& ids) {
     return true;
 }
 
+bool trial::put_in_order(id_list& ids) {
+    adt::vector<u64> places;
+    if (!run(orders, wanted, ids, places)) return false;
+    ids = at(ids, places);
+    return true;
+}
+
 // Those for which the exists finds something, from the first one in the order on.
 bool trial::keep_found(id_list& ids) {
     id_list in_order = ids, found;

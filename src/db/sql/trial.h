@@ -36,6 +36,9 @@ public:
     // of them until enough pass.
     bool find(id_list& out);
 
+    // Leaves those of them that are wanted, in their order. There must be no steps but orders.
+    bool put_in_order(id_list& ids);
+
     // Of rows that were found leaves those that pass a filter, the only step, unless it is faster
     // to read all of them.
     bool keep_passing(id_list& ids);

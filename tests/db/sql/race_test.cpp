@@ -135,7 +135,7 @@ TEST(race, finds_what_each_condition_finds_alone) {
     random_statements random;
     engine e;
     const auto run = [&](std::string statement, bool racing) {
-        set_sizes({"race", "cell", "slots", "tried"}, racing);
+        set_sizes({"race", "cell", "slots", "tried", "page"}, racing);
         if (racing) statement = replace(statement, " t ", " u ");
         return replace(e.run(statement), " of u ", " of t ");
     };
@@ -146,7 +146,7 @@ TEST(race, finds_what_each_condition_finds_alone) {
         const std::string statement = random.next();
         EXPECT_EQ(run(statement, true), run(statement, false)) << statement;
     }
-    set_sizes({"race", "cell", "slots", "tried"}, false);
+    set_sizes({"race", "cell", "slots", "tried", "page"}, false);
     EXPECT_EQ(disk::show(*e.database->tab_of("t")), disk::show(*e.database->tab_of("u")));
     EXPECT_EQ(e.faults(), "");
 }
