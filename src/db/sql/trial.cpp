@@ -222,7 +222,7 @@ bool trial::find(id_list& out) {
             if (!out.size && ids.size) out.push_back(ids[0]);
             return true;
         }
-        count = next_count(std::max(ids.size, count), out.size);
+        count = std::max(next_count(ids, out.size), 2 * count);
         if (reads_all && count > table.rows() / 16) count = step::everything;
         if (count != step::everything) continue;
         test_exists_early();  // few pass, so it wouldn't end before all others did
@@ -237,12 +237,18 @@ bool trial::runs_once() const {
 }
 
 // As many as the part that passed suggests, in case it was a lucky one. In an order each row takes
-// so long that a large part of the table is sooner read as a whole.
-u64 trial::next_count(u64 tried, u64 passed) const {
-    const double surely = std::max(passed - std::sqrt(passed), 0.1);
-    const double likely = tried / surely * wanted.most;
-    if (has_order() && tried >= many && likely > table.rows() / 4) return step::everything;
-    return std::clamp<double>(likely, 2 * tried, 16 * tried);
+// so long that a large part of the table is sooner read as a whole. That isn't so of rows that lie
+// close together, as the newest do: then it may have been an unlucky part, too.
+u64 trial::next_count(const id_list& tried, u64 passed) const {
+    const double rows = tried.size, unsure = std::sqrt(passed);
+    const double likely = rows / std::max(passed - unsure, 0.1) * wanted.most;
+    if (has_order() && tried.size >= many) {
+        const auto [least, most] = std::minmax_element(tried.begin(), tried.end());
+        const bool are_close = *most - *least < 4 * tried.size;
+        const double needed = are_close ? rows / (passed + unsure + 1) * wanted.most : likely;
+        if (needed > table.rows() / 4) return step::everything;
+    }
+    return std::clamp<double>(likely, 2 * rows, 16 * rows);
 }
 
 bool trial::can_pay(const id_list& ids) {
