@@ -45,8 +45,9 @@ bool comparison::find(id_list& out, u64 most) {
 void comparison::keep(id_list& ids) {
     if (ids.size < few_rows && keep_by_cells(ids)) return;
     const bool is_part = ids.size < table.rows() / ids_for_a_row;
+    const u64 most = is_part ? ids.size * ids_for_a_row : everything;
     id_list named;
-    if (!find_named(named, is_part ? ids.size * ids_for_a_row : everything)) {
+    if ((is_part && names_many(ids)) || !find_named(named, most)) {
         if (keep_by_cells(ids)) return;
         find_named(named, everything);
     }
@@ -54,6 +55,17 @@ void comparison::keep(id_list& ids) {
     id_list rest;
     tab::id_complement(ids, named, rest, false);
     ids.swap(rest);
+}
+
+// Whether the first of these rows tell that the index would have too many.
+bool comparison::names_many(const id_list& ids) const {
+    id_list some;
+    adt::vector<val> cells;
+    while (some.size < std::min<u64>(ids.size, few_rows)) some.push_back(ids[some.size]);
+    if (!table.select_from_id(column, some, cells)) return false;
+    const u64 named =
+        std::count_if(cells.begin(), cells.end(), [this](const val& cell) { return names(cell); });
+    return named * (table.rows() / some.size) > ids.size * ids_for_a_row;
 }
 
 // False, without a change, when the cells can't be read.

@@ -64,6 +64,7 @@ protected:
     const xstring column;
 
 private:
+    bool names_many(const id_list& ids) const;
     bool keep_by_cells(id_list& ids) const;
 
     const bool others;
