@@ -47,9 +47,12 @@ bool all_of::settle() {
 
 bool all_of::find(id_list& out, u64 most) {
     if (parts.size == 0) return table.all_id(out), true;
-    if (most == everything && parts.size > 1)
+    if (most == everything && parts.size > 1) {
         for (race_rounds few(table); few; few.next())
             if (one_round(out, few.rows)) return true;
+        // Whatever a == 1 finds takes less than the whole table, which a != 1 needs.
+        if (one_round(out, table.rows() + 1)) return true;
+    }
     return one_round(out, most);
 }
 
