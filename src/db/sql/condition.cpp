@@ -158,6 +158,24 @@ bool value_list::names(const val& cell) const {
     return std::binary_search(values.begin(), values.end(), cell, adt::key_less<val>);
 }
 
+// ---- value_of_column
+
+bool value_of_column::find_named(id_list& out, u64 most) const {
+    if (most != everything) return false;
+    id_list rows;
+    adt::vector<val> values;
+    if (!other.find_id(theirs, op_type::one_each, {}, {}, rows)) other.all_id(rows);  // damaged
+    other.select_from_id(theirs, rows, values);
+    sort_values(values);
+    return value_list(table, column, std::move(values), false).find(out, most);
+}
+
+bool value_of_column::names(const val& cell) const {
+    id_list first;
+    other.find_few(theirs, {&cell, &cell}, {.most = 1}, first);
+    return first.size != 0;
+}
+
 // ---- numbered
 
 bool numbered::find(id_list& out, u64 most) {

@@ -126,6 +126,22 @@ private:
     const adt::vector<val> values;
 };
 
+// a in (select b from u): the values of a column that has the same type. Its index is asked for
+// them when rows are looked at.
+class value_of_column final : public comparison {
+public:
+    value_of_column(const tab& table, const xstring& column, const tab& other,
+                    const xstring& theirs, bool others)
+        : comparison(table, column, others), other(other), theirs(theirs) {}
+
+private:
+    bool find_named(id_list& out, u64 most) const override;
+    bool names(const val& cell) const override;
+
+    const tab& other;
+    const xstring theirs;
+};
+
 // first 10, range 5 8, a max 3
 class numbered final : public condition {
 public:

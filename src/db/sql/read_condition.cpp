@@ -5,6 +5,8 @@
 #include "db/sql/evaluators.h"
 #include "db/sql/int_range.h"
 #include "db/sql/literals.h"
+#include "db/sql/result_columns.h"
+#include "db/sql/steps.h"
 #include "util/refuse.h"
 
 namespace vor::db::sql {
@@ -193,14 +195,32 @@ private:
     }
 
     bool among(const column& c, const node& list, condition_ptr& out) {
+        const bool others = has_literal(list, "not");
+        const node* select = child(list, r_select);
+        if (select && (out = in_column(c, *select, others))) return true;
         operands values;
         for (const node& part : children(list))
             if (!add_operands(part, values)) return false;
-        const bool others = has_literal(list, "not");
         if (values.size == 0 && others) return refuse_nothing(c);
         if (!prepare(c, values)) return false;
         out = equal_to(c, std::move(values), others);
         return true;
+    }
+
+    // All values of a column with the same type: none has to be read beforehand, and none is
+    // refused.
+    condition_ptr in_column(const column& c, const node& select, bool others) const {
+        const node& first = *select.first();
+        const tab* other = table_in(database, first);
+        result_columns shown;
+        if (!other || other->rows() == 0 || child(*child(first, r_where), r_where_cond) ||
+            !steps_of(database, select, outer).empty() ||
+            !shown.read(*child(first, r_exprs), *other, outer))
+            return nullptr;
+        const result_columns::column& theirs = shown.columns[0];
+        if (c.name == disk::row_id_name || !theirs.table || !(theirs.type() == c.type))
+            return nullptr;
+        return std::make_unique<value_of_column>(table, c.name, *other, theirs.stored, others);
     }
 
     bool extremes(const column& c, const node& extreme, condition_ptr& out) const {

@@ -35,6 +35,7 @@ TEST(damage, fails_the_statement_that_meets_it) {
     EXPECT_EQ(e.run("update t set k = -1 where v == 3"), refused);
     EXPECT_EQ(e.run("select k from t where v > 3"), "k: 4; 5; 6");
     EXPECT_EQ(e.run("select k from t all_each on distinct first 2"), "k: 0; 1");
+    EXPECT_EQ(e.run("select v from t where v not in (select k from t)"), "v: no rows");
     EXPECT_EQ(e.run("rows_of t"), "rows: 7");
 
     e.close();

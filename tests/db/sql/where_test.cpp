@@ -64,6 +64,7 @@ public:
         }
         EXPECT_EQ(e.run(create + ")"), "ok");
         EXPECT_EQ(e.run(insert), "ok");
+        e.run("select * into u from t where first 2");
         tab& table = *e.database->tab_of("t");
         table.all_id(ids);
         table.select_all_from_id(ids, stored);
@@ -145,7 +146,7 @@ private:
         const std::string sign = any({"<", "<=", ">", ">=", "==", "!="});
         const auto fits = [&](u64 r, u64 i) { return holds(sign, compare(r, at, list[i])); };
         const auto equals = [&](u64 r, u64 i) { return compare(r, at, list[i]) == 0; };
-        switch (below(6)) {
+        switch (below(7)) {
             case 0:
                 fill(out, [&](u64 r) { return fits(r, 0) || fits(r, 1); });
                 return name + " " + sign + " any " + both;
@@ -165,6 +166,14 @@ private:
                            holds(second, compare(r, at, list[1]));
                 });
                 return list[0] + " " + first + " " + name + " " + second + " " + list[1];
+            }
+            case 5: {
+                const bool others = below(2);
+                const auto same = [&](u64 r, u64 other) {
+                    return adt::order<val>::cmp(stored.at(r, at), stored.at(other, at)) == 0;
+                };
+                fill(out, [&](u64 r) { return (same(r, 0) || same(r, 1)) != others; });
+                return name + (others ? " not" : "") + " in (select " + name + " from u)";
             }
             default:
                 fill(out, [&](u64 r) { return fits(r, 0); });
