@@ -245,8 +245,9 @@ bool eval_in_blocks(fn_evaluator fn, const xstring& column, const row_source& ro
     return true;
 }
 
-// What is known of a whole table without its cells: count(a), count(1), and max(a) and min(a),
-// which stand at the ends of an index. False for anything else. Of floats, NaN would stand there.
+// What is known of a whole table without its cells: count(a), count(1), and by an index max(a) and
+// min(a), which stand at its ends, and count_unique(a). False for anything else. Of floats, NaN
+// would stand at an end, and equals nothing.
 bool known_total(const node& call, const row_source& rows, val& out) {
     const xstring_view fn = call.first()->text();
     const node* list = child(call, r_arg_lst);
@@ -256,17 +257,20 @@ bool known_total(const node& call, const row_source& rows, val& out) {
         out = val(rows.table->rows());
         return true;
     }
-    if (!column || !(fn == "max" || fn == "min")) return false;
+    const bool counts = fn == "count_unique";
+    if (!column || !(counts || fn == "max" || fn == "min")) return false;
+    const disk::op_type op = counts        ? disk::op_type::one_each
+                             : fn == "max" ? disk::op_type::max
+                                           : disk::op_type::min;
     const xstring name = fot_name(*column);
     disk::val_info type;
-    disk::id_list best;
+    disk::id_list found;
     adt::vector<val> cell;
     if (name == disk::row_id_name || !rows.table->vi_of(name, type) || type.is_float() ||
-        !rows.table->find_id(name, fn == "max" ? disk::op_type::max : disk::op_type::min, {}, {},
-                             best) ||
-        !rows.table->select_from_id(name, best, cell))
+        !rows.table->find_id(name, op, {}, {}, found) ||
+        !(counts || rows.table->select_from_id(name, found, cell)))
         return false;
-    out = std::move(cell[0]);
+    out = counts ? val(found.size) : std::move(cell[0]);
     return true;
 }
 

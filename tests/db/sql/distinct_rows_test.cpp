@@ -1,5 +1,6 @@
-// The rows that an index or the first rows tell for "all_each on distinct", beside those that stay
-// when all rows are compared: they are behind a step that looks at each of them.
+// The rows that an index or the first rows tell for "all_each on distinct", and how many they are,
+// beside those that stay when all rows are compared: they are behind a condition and a step that
+// every row passes.
 
 #include <random>
 
@@ -9,7 +10,7 @@ namespace vor::db::sql {
 namespace {
 
 std::string compared(const std::string& select) {
-    return replace(select, " from t ", " from t adj on 1 == 1 ");
+    return replace(select, " from t ", " from t where first 999 adj on 1 == 1 ");
 }
 
 TEST(distinct_rows, are_those_that_a_comparison_leaves) {
@@ -24,13 +25,12 @@ TEST(distinct_rows, are_those_that_a_comparison_leaves) {
     disk::name_list names;
     t->fields_name(names);
     const auto check = [&] {
-        for (const xstring& name : names) {
-            const std::string select = "select " + str(name) + " from t all_each on distinct";
-            EXPECT_EQ(e.run(select), e.run(compared(select))) << select;
-            const std::string few =
-                "select i32, " + str(name) + " from t all_each on distinct first 3";
-            EXPECT_EQ(e.run(few), e.run(compared(few))) << few;
-        }
+        for (const xstring& name : names)
+            for (const std::string& select :
+                 {"select " + str(name) + " from t all_each on distinct",
+                  "select i32, " + str(name) + " from t all_each on distinct first 3",
+                  "select count_unique(" + str(name) + ") as n from t "})
+                EXPECT_EQ(e.run(select), e.run(compared(select))) << select;
     };
     set_sizes({"tried"}, true);
     check();
