@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "db/sql/end_rows.h"
 #include "db/sql/literals.h"
 #include "db/sql/trial.h"
 #include "disk_adt/row_set.h"
@@ -80,6 +81,8 @@ bool find_needed_rows(disk::db& database, const tab& table, const node& select_o
         if (found) return out = *found, true;
         return select_where(database, table, where, out, outer);
     };
+    if (end_rows ends(database, table, select_one); !found && !outer && ends.are_enough(steps))
+        return ends.find(out);
     if (steps.empty()) return find_all();
     const node& first = steps.front().part;
     const auto is_range = [](const step& s) { return s.part.type == r_line_range_expr; };

@@ -132,6 +132,11 @@ bool is_random(const node& part) {
            any_within(part, [](const node& n) { return is_literal(n, "rand"); });
 }
 
+bool runs_once(const node& where) {
+    return is_random(where) ||
+           any_within(where, [](const node& part) { return part.type == r_select; });
+}
+
 bool suits_each(const node& part) {
     return !any_within(part,
                        [](const node& n) { return n.type == r_fn_expr && !is_row_function(n); });

@@ -18,6 +18,8 @@ namespace vor::db::sql {
 
 // Whether a part gives other rows or values each time it runs.
 bool is_random(const node& part);
+// Whether a condition should run once: a random one, or one with a select in it.
+bool runs_once(const node& where);
 
 // Whether it calls no functions but such as give each row what they would give it alone.
 bool suits_each(const node& part);

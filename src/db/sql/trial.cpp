@@ -198,7 +198,7 @@ bool trial::find(id_list& out) {
     const u64 few = std::clamp<u64>(wanted.most, first_tried, many);
     const bool is_page = wanted.most < 4 * many;  // for more, all rows may be needed anyway
     const u64 at_first = is_page ? std::max(few, wanted.most) : few;
-    u64 count = may_fail || runs_once() ? step::everything : at_first;
+    u64 count = may_fail || runs_once(where) ? step::everything : at_first;
     id_list ids, passed;
     for (u64 tried = 0;;) {
         first_wanted first;
@@ -228,12 +228,6 @@ bool trial::find(id_list& out) {
         test_exists_early();  // few pass, so it wouldn't end before all others did
         passed.size = tried = 0;
     }
-}
-
-// A select in the condition should run once, and what is random finds others each time.
-bool trial::runs_once() const {
-    return is_random(where) ||
-           any_within(where, [](const node& part) { return part.type == r_select; });
 }
 
 // As many as the part that passed suggests, in case it was a lucky one. In an order each row takes

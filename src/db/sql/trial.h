@@ -64,7 +64,6 @@ private:
 
     first_wanted first_in_order(u64 count) const;
     bool find_first(u64 count, first_wanted& first, id_list& out) const;
-    bool runs_once() const;
     u64 next_count(const id_list& tried, u64 passed) const;
 
     bool has_order() const { return order.keys != 0; }

@@ -31,7 +31,10 @@ const std::vector<column> columns = {
      "u64",
      {"0", "5", "9223372036854775808", "18446744073709551615"},
      {"-5", "0", "5.0", "9223372036854775807.5", "18446744073709551615", "1.8446744073709552e19"}},
-    {"d", "double", {"-1e300", "-0.5", "0", "3", "1e300"}, {"-0.5", "0", "3", "3.5", "-1e300"}},
+    {"d",
+     "double",
+     {"-1e300", "-0.5", "0", "-0.0", "3", "1e300", "sqrt(-1.0)"},
+     {"-0.5", "0", "3", "3.5", "-1e300"}},
     {"e",
      "string4",
      {"\"\"", "\"a\"", "\"abc\"", "\"b\""},
@@ -92,6 +95,25 @@ public:
             select += below(2) ? " asc" : " desc";
             const std::string k = std::to_string(1 + below(50));
             EXPECT_EQ(e.run(select + " first " + k), e.run(select + " range 1 " + k)) << select;
+        }
+    }
+
+    // Extremes and the first groups, which come from the ends of an index, against those for which
+    // a look at all rows is needed.
+    void check_ends(int statements) {
+        rows any_row;
+        const auto any_name = [&] { return std::string(columns[below(6)].name); };
+        for (int i = 0; i < statements && !testing::Test::HasFailure(); ++i) {
+            const std::string from = " from t where " + chain(1, any_row);
+            const std::string extreme = any({"select max(", "select min("}) + any_name() + ") as m";
+            EXPECT_EQ(e.run(extreme + from), e.run(extreme + ", sum(a) as s" + from + " project m"))
+                << extreme + from;
+            const std::string key = any_name();
+            std::string groups = "select *" + from + " group sum(d) as n by " + key;
+            if (below(2)) groups += ", " + any_name();
+            if (below(2)) groups += " order by " + key + any({" asc", " desc"});
+            const std::string some = any({" first ", " last "}) + std::to_string(1 + below(4));
+            EXPECT_EQ(e.run(groups + some), e.run(groups + " inner on 1 == 1" + some)) << groups;
         }
     }
 
@@ -195,6 +217,12 @@ TEST(where, finds_what_a_look_at_every_row_finds) {
 
 TEST(where, finds_the_first_rows_of_an_order_by_their_keys) {
     conditions().check_first_rows(500);
+}
+
+TEST(where, finds_extremes_and_the_first_groups_by_their_keys) {
+    set_sizes({"race"}, true);
+    conditions().check_ends(500);
+    set_sizes({"race"}, false);
 }
 
 TEST(where, finds_a_few_of_many_rows) {

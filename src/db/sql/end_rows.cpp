@@ -1,0 +1,100 @@
+#include "db/sql/end_rows.h"
+
+#include <algorithm>
+
+#include "db/sql/condition.h"
+#include "db/sql/expr.h"
+#include "db/sql/literals.h"
+#include "db/sql/race.h"
+#include "db/sql/result_columns.h"
+#include "db/sql/sure_expr.h"
+
+namespace vor::db::sql {
+
+namespace {
+
+// Among floats at an end of the order, NaN hides the others, and 0 may stand beside -0: which one
+// is shown depends on all rows.
+bool are_unclear(const tab& table, const xstring& column, const id_list& ids) {
+    adt::vector<val> cells;
+    if (!types_in(table)(column).is_float()) return false;
+    return !table.select_from_id(column, ids, cells) ||
+           std::any_of(cells.begin(), cells.end(), [](const val& v) {
+               const double number(val::val_x2dbl(v, false));
+               return !(number < 0 || number > 0);
+           });
+}
+
+}  // namespace
+
+bool end_rows::are_enough(const step_list& steps) {
+    const bool are = add_groups(steps) || (add_extremes(exprs) && orders.size);
+    return are && !runs_once(where);
+}
+
+// False when anything else is taken from the rows.
+bool end_rows::add_extremes(const node& part) {
+    if (part.type == r_field) return false;
+    if (part.type != r_fn_expr) {
+        for (const node& inner : children(part))
+            if (!add_extremes(inner)) return false;
+        return true;
+    }
+    const xstring_view fn = part.first()->text();
+    const node* list = child(part, r_arg_lst);
+    const node* column = list ? column_in(*list, {.table = &table}) : nullptr;
+    if (!column || !(fn == "max" || fn == "min")) return false;
+    orders.push_back({.count = 1, .by = fot_name(*column), .descending = fn == "max"});
+    return !(orders[orders.size - 1].by == disk::row_id_name);
+}
+
+// Groups come in the order of their keys; an order behind them may begin with any key.
+bool end_rows::add_groups(const step_list& steps) {
+    if (steps.empty() || steps.front().part.type != r_group) return false;
+    const node& group = steps.front().part;
+    const auto second = std::next(steps.begin());
+    const bool has_order = second != steps.end() && second->part.type == r_order;
+    const step& last = has_order ? *second : steps.front();
+    if (last.wanted.most > table.rows() || is_random(last.part)) return false;
+
+    result_columns shown;
+    const auto type_here = [&](const xstring& name) { return shown.type_of(name); };
+    first_wanted order{};
+    if (!shown.read(exprs, table, nullptr) || !is_sure_total(*child(group, r_expr), type_here) ||
+        !shown.follow(group) || !shown.add_order(last.part, order) || !order.by.length)
+        return false;
+    order.descending = order.descending != last.wanted.from_end;
+    orders.push_back(order);
+    groups = last.wanted.most;
+    return true;
+}
+
+bool end_rows::find_extremes(id_list& out) const {
+    for (first_wanted first : orders) {
+        id_list ids, both;
+        if (!select_where(database, table, where, ids, nullptr, &first)) return false;
+        if (first.got_all) return out.swap(ids), true;
+        if (are_unclear(table, first.by, ids))
+            return select_where(database, table, where, out, nullptr);
+        tab::id_or(out, ids, both, false);
+        out.swap(both);
+    }
+    return true;
+}
+
+// All rows of a value are there when those of another one follow.
+bool end_rows::find_groups(id_list& out) const {
+    for (race_rounds few(table); few; few.next()) {
+        first_wanted first = orders[0];
+        id_list ids;
+        adt::vector<val> values;
+        first.count = few.rows;
+        if (!select_where(database, table, where, ids, nullptr, &first)) return false;
+        if (!first.got_all && !table.select_from_id(first.by, ids, values)) break;
+        sort_values(values);
+        if (first.got_all || values.size > groups) return out.swap(ids), true;
+    }
+    return select_where(database, table, where, out, nullptr);
+}
+
+}  // namespace vor::db::sql

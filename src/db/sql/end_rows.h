@@ -1,0 +1,42 @@
+// Totals and groups for which the rows at an end of an order are enough: they are looked for from
+// there (order_walk.h).
+//
+//   select max(a), min(b) from t where c > 5                       the last by a, the first by b
+//   select a, b from t group sum(b) by a order by a desc first 7   those of the last 7 values
+
+#pragma once
+
+#include "db/sql/evaluators.h"
+#include "db/sql/steps.h"
+
+namespace vor::db::sql {
+
+class end_rows {
+public:
+    end_rows(disk::db& database, const tab& table, const node& select_one)
+        : database(database),
+          table(table),
+          exprs(*child(select_one, r_exprs)),
+          where(*child(select_one, r_where)) {}
+
+    // Whether the select and its first steps are of this kind.
+    bool are_enough(const step_list& steps);
+
+    // Finds them, and perhaps others.
+    bool find(id_list& out) const { return groups ? find_groups(out) : find_extremes(out); }
+
+private:
+    bool add_extremes(const node& part);
+    bool add_groups(const step_list& steps);
+    bool find_extremes(id_list& out) const;
+    bool find_groups(id_list& out) const;
+
+    disk::db& database;
+    const tab& table;
+    const node& exprs;
+    const node& where;
+    adt::vector<first_wanted> orders;
+    u64 groups = 0;  // so many in the only order; 0: the first row of each order
+};
+
+}  // namespace vor::db::sql
