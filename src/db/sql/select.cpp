@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "db/sql/end_rows.h"
 #include "db/sql/evaluators.h"
 #include "db/sql/expr.h"
 #include "db/sql/file_clause.h"
@@ -51,6 +52,57 @@ bool eval_totals(const node& exprs, const tab& table, const row_scope* outer, da
     return true;
 }
 
+// The first row of each value of a column, ascending by value, and how many rows have it: its index
+// has them side by side. False when it has other rows than the table: a file is damaged.
+bool count_each(const tab& table, const xstring& column, id_list& firsts,
+                adt::vector<u64>& counts) {
+    id_list all, rows;
+    if (!table.find_id(column, disk::op_type::one_each, {}, {}, firsts) || !table.all_id(all) ||
+        !table.find_few(column, {}, {}, rows) || rows.size != all.size)
+        return false;
+    if (firsts.size == rows.size) firsts = rows;  // those of a unique column come by their ids
+    u64* from = rows.begin();
+    for (u64 i = 1; i <= firsts.size; ++i) {
+        u64* const to = i < firsts.size ? std::find(from, rows.end(), firsts[i]) : rows.end();
+        counts.push_back(to - from);
+        from = to;
+    }
+    return true;
+}
+
+// "group count(a) by b" of a whole table, of which all groups are wanted. False for anything else;
+// of floats, each NaN would be a value.
+bool eval_counts(disk::db& database, const tab& table, const node& select_one, step_list& steps,
+                 dataset& out) {
+    if (steps.empty() || steps.front().part.type != r_group ||
+        end_rows(database, table, select_one).are_enough(steps))
+        return false;
+    const node& group = steps.front().part;
+    const node* call = only(*child(group, r_expr)->first(), r_fn_expr);
+    const node* list = call && call->first()->text() == "count" ? child(*call, r_arg_lst) : nullptr;
+    const node* counted = list ? only(*list, r_field_name) : nullptr;
+    result_columns shown;
+    if (!counted || !shown.read(*child(select_one, r_exprs), table, nullptr) ||
+        shown.index_of(*counted) == dataset::npos || !shown.follow(group) || shown.names.size != 2)
+        return false;
+    const result_columns::column& key = shown.columns[0];
+    id_list firsts;
+    adt::vector<u64> counts;
+    adt::vector<val> values;
+    if (!key.table || key.type().is_float() || !count_each(table, key.stored, firsts, counts) ||
+        !table.select_from_id(key.stored, firsts, values))
+        return false;
+    out.names.swap(shown.names);
+    out.resize(firsts.size, 2);
+    for (u64 i = 0; i < firsts.size; ++i) {
+        out.row_at(i).id = dataset::no_row;
+        out.at(i, 0) = std::move(values[i]);
+        out.at(i, 1) = val(counts[i]);
+    }
+    steps.pop_front();
+    return true;
+}
+
 // Whether a step needs no column but those that it names, and leaves the others.
 bool names_what_it_needs(const step& s) {
     switch (s.part.type) {
@@ -95,6 +147,7 @@ bool eval_first(disk::db& database, const node& select_one, step_list& steps, da
     const bool finds_all = !found && !child(*child(select_one, r_where), r_where_cond);
     if (finds_all && eval_totals(exprs, *table, outer, out)) return true;
     if (said != util::lines_said()) return false;
+    if (finds_all && !outer && eval_counts(database, *table, select_one, steps, out)) return true;
     id_list ids;
     adt::vector<u64> named;
     if (!find_needed_rows(database, *table, select_one, outer, steps, found, ids)) return false;

@@ -29,7 +29,8 @@ TEST(distinct_rows, are_those_that_a_comparison_leaves) {
             for (const std::string& select :
                  {"select " + str(name) + " from t all_each on distinct",
                   "select i32, " + str(name) + " from t all_each on distinct first 3",
-                  "select count_unique(" + str(name) + ") as n from t "})
+                  "select count_unique(" + str(name) + ") as n from t ",
+                  "select * from t group count(one) as n by " + str(name)})
                 EXPECT_EQ(e.run(select), e.run(compared(select))) << select;
     };
     set_sizes({"tried"}, true);
