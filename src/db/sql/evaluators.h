@@ -16,7 +16,7 @@ using disk::tab;
 
 struct row_scope;
 struct row_source;
-class condition;
+class all_of;
 
 // ---- select.cpp
 bool eval_select(sql& engine, const node& select, dataset& out);
@@ -45,7 +45,7 @@ struct first_wanted {
 // those may be missing that come behind so many in its order, from some place on. also: rows that
 // don't fulfil it aren't needed.
 bool select_where(disk::db& database, const tab& table, const node& where, id_list& out,
-                  const row_scope* outer, first_wanted* first = nullptr, condition* also = nullptr);
+                  const row_scope* outer, first_wanted* first = nullptr, all_of* also = nullptr);
 
 // ---- change.cpp
 bool eval_insert(sql& engine, const node& statement, dataset& out);

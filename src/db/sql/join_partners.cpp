@@ -166,7 +166,8 @@ bool join_partners::find(const dataset& rows) {
         if (!first.find(by.stored, values, ids, compared)) return false;
         sought += compared / compared_in_a_search;
     } else {
-        value_list having(*by.table, by.stored, std::move(values), false);
+        all_of having(*by.table);
+        having.add(std::make_unique<value_list>(*by.table, by.stored, std::move(values), false));
         if (!select_where(database, *by.table, *child(select, r_where), ids, outer, nullptr,
                           &having))
             return false;

@@ -46,13 +46,16 @@ bool all_of::settle() {
 }
 
 bool all_of::find(id_list& out, u64 most) {
-    if (parts.size == 0) return table.all_id(out), true;
-    if (most == everything && parts.size > 1) {
+    const auto find_few = [&](u64 few) { return one_round(out, few) || find_narrowed(out, few); };
+    if (most == everything && (parts.size > 1 || also)) {
         for (race_rounds few(table); few; few.next())
-            if (one_round(out, few.rows)) return true;
+            if (find_few(few.rows)) return true;
+        // What follows costs far more for each row than its id does.
+        if (also && find_few(table.rows() / 4)) return true;
         // Whatever a == 1 finds takes less than the whole table, which a != 1 needs.
         if (one_round(out, table.rows() + 1)) return true;
     }
+    if (parts.size == 0) return table.all_id(out), true;
     return one_round(out, most);
 }
 
@@ -103,17 +106,16 @@ bool all_of::looks_at_rows() const {
 
 // ---- One more condition
 
-void all_of::find_within(condition& other, id_list& out) {
-    if (!looks_at_rows()) return void(find(out));
-    const u64 most = table.rows() / 4;
-    for (u64 few = first_round; few < 4 * most; few *= 4) {
-        if (one_round(out, std::min(few, most))) return;
-        if (!other.find(out, std::min(few, most))) continue;
-        keep(out);
-        if (const value_range* order = ordered_by()) order->put_in_order(out);
-        return;
-    }
-    find(out);
+void all_of::narrow_by(all_of& by) {
+    if (looks_at_rows()) also = &by;
+}
+
+bool all_of::find_narrowed(id_list& out, u64 most) {
+    if (!also || !also->find(out, most)) return false;
+    disk_adt::sort_ids(out);
+    keep(out);
+    if (const value_range* order = ordered_by()) order->put_in_order(out);
+    return true;
 }
 
 void keep_in_order(condition& wanted, id_list& ids) {

@@ -48,16 +48,19 @@ public:
     const value_range* range_on(const xstring& column) const;
     const value_range* ordered_by() const override;
 
-    // Its rows in the order of find(). Where one more condition finds few rows sooner, those that
-    // don't fulfil it are missing.
-    void find_within(condition& other, id_list& out);
+    // One more condition, which leaves the rows in their order. Those that don't fulfil it aren't
+    // needed: they are missing where it finds few rows sooner than the others do.
+    void narrow_by(all_of& by);
+    // Its rows if that one finds at most so many; else false, and soon.
+    bool find_narrowed(id_list& out, u64 most);
 
 private:
     bool one_round(id_list& out, u64 most);
 
     const tab& table;
     adt::vector<condition_ptr> parts;
-    bool is_chain = false;  // of several, joined or not: its rows come in the order of their ids
+    bool is_chain = false;   // of several, joined or not: its rows come in the order of their ids
+    all_of* also = nullptr;  // narrow_by
 };
 
 // a == 1 || b == 2

@@ -7,16 +7,23 @@
 #include "db/sql/evaluators.h"
 #include "db/sql/order_walk.h"
 #include "db/sql/read_condition.h"
+#include "util/threshold.h"
 
 namespace vor::db::sql {
 
 namespace {
 
-void find_rows(const tab& table, all_of& conditions, first_wanted* first, condition* also,
+util::threshold tried_for_one{"rows tried in the time of one that an index finds", 8, 1};
+
+void find_rows(const tab& table, all_of& conditions, first_wanted* first, all_of* also,
                id_list& out) {
-    if (first && first->count != condition::everything)
-        return order_walk(table, conditions, *first).find(out);
-    also ? conditions.find_within(*also, out) : void(conditions.find(out));
+    if (also) conditions.narrow_by(*also);
+    if (!first || first->count == condition::everything) return void(conditions.find(out));
+    if (conditions.find_narrowed(out, first->count / tried_for_one)) return;
+    // The walk begins where the rows do that are needed.
+    const value_range* way = also && !conditions.size() ? also->range_on(first->by) : nullptr;
+    if (way) conditions.add(std::make_unique<value_range>(*way));
+    order_walk(table, conditions, *first).find(out);
 }
 
 using chain_ptr = std::unique_ptr<all_of>;
@@ -74,7 +81,7 @@ private:
 }  // namespace
 
 bool select_where(disk::db& database, const tab& table, const node& where, id_list& out,
-                  const row_scope* outer, first_wanted* first, condition* also) {
+                  const row_scope* outer, first_wanted* first, all_of* also) {
     const node* condition = child(where, r_where_cond);
     const chain_ptr conditions = condition ? clause(database, table, outer).read(*condition)
                                            : std::make_unique<all_of>(table);
