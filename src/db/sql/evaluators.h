@@ -46,6 +46,9 @@ struct first_wanted {
 // don't fulfil it aren't needed.
 bool select_where(disk::db& database, const tab& table, const node& where, id_list& out,
                   const row_scope* outer, first_wanted* first = nullptr, all_of* also = nullptr);
+// What a where clause asks for, before it is certain that it matters: nothing is said, and no
+// select runs. Null when one would have to, or something is wrong.
+std::unique_ptr<all_of> read_ahead(disk::db& database, const tab& table, const node& where_cond);
 
 // ---- change.cpp
 bool eval_insert(sql& engine, const node& statement, dataset& out);

@@ -4,6 +4,7 @@
 
 #include "db/sql/end_rows.h"
 #include "db/sql/literals.h"
+#include "db/sql/narrowing.h"
 #include "db/sql/trial.h"
 #include "disk_adt/row_set.h"
 #include "util/threshold.h"
@@ -49,6 +50,19 @@ bool find_distinct(const tab& table, const result_columns& shown, id_list& out) 
     return true;
 }
 
+// Without a condition on its partners a join leaves most rows.
+bool drops_rows(const step& s) {
+    switch (s.part.type) {
+        case r_line_inner_expr:
+        case r_line_inter_expr:
+            return true;
+        case r_expand_h:
+            return any_within(s.part, [](const node& n) { return n.type == r_where_cond; });
+        default:
+            return false;
+    }
+}
+
 // The steps in front of a "first 10" or "last 10". False when there is none, or one of them can't
 // be tried.
 bool add_up_to_first(step_list& steps, trial& attempt) {
@@ -77,9 +91,10 @@ bool find_needed_rows(disk::db& database, const tab& table, const node& select_o
                       const row_scope* outer, step_list& steps, const id_list* found,
                       id_list& out) {
     const node& where = *child(select_one, r_where);
+    std::unique_ptr<all_of> also;
     const auto find_all = [&] {
         if (found) return out = *found, true;
-        return select_where(database, table, where, out, outer);
+        return select_where(database, table, where, out, outer, nullptr, also.get());
     };
     if (end_rows ends(database, table, select_one); !found && !outer && ends.are_enough(steps))
         return ends.find(out);
@@ -88,8 +103,7 @@ bool find_needed_rows(disk::db& database, const tab& table, const node& select_o
     const auto is_range = [](const step& s) { return s.part.type == r_line_range_expr; };
     const bool has_range = std::any_of(steps.begin(), steps.end(), is_range);
     // A select that runs for each row of another finds few, mostly: no filter is worth a look.
-    const bool has_filter =
-        !outer && (first.type == r_line_inner_expr || first.type == r_line_inter_expr);
+    const bool has_filter = !outer && std::any_of(steps.begin(), steps.end(), drops_rows);
     result_columns shown;
     if (!(has_range || has_filter) || !shown.read(*child(select_one, r_exprs), table, outer))
         return find_all();
@@ -103,10 +117,11 @@ bool find_needed_rows(disk::db& database, const tab& table, const node& select_o
         steps.pop_front();
         return true;
     }
+    if (has_filter && !found) also = narrowed_by(steps, table, shown);
     if (has_range) {
         trial attempt(database, table, select_one, outer, shown);
         if (add_up_to_first(steps, attempt))
-            return attempt.find(out) && find_page(steps, attempt, out);
+            return attempt.find(also.get(), out) && find_page(steps, attempt, out);
     }
     if (!find_all()) return false;
     if (first.type != r_line_inner_expr || !trial::can_pay(out)) return true;

@@ -11,6 +11,9 @@
 //
 // All rows are tried when a later one could be refused (sure_expr.h), which would go unseen.
 // Without a "first 10" only a filter right behind the select is tried: mostly it drops many rows.
+//
+// Either way the where looks only for rows that the steps may leave, as far as they tell
+// (narrowing.h).
 
 #pragma once
 

@@ -90,6 +90,11 @@ public:
         return extremes(c, *child(condition, r_w_miax_expr), out);
     }
 
+    condition_ptr within(const xstring& name, const disk::bounds<val>& wanted) const {
+        column c{name, {}};
+        return table.vi_of(name, c.type) ? within(c, wanted) : nullptr;
+    }
+
 private:
     bool find_column(const node& name, column& c) const {
         c.name = fot_name(name);
@@ -291,6 +296,11 @@ condition_ptr condition_reader::read_ahead(const node& condition) const {
     const util::muted quiet;
     condition_ptr out;
     return reading(*this, true).read(condition, out) ? std::move(out) : nullptr;
+}
+
+condition_ptr condition_reader::within(const xstring& column,
+                                       const disk::bounds<val>& wanted) const {
+    return reading(*this, true).within(column, wanted);
 }
 
 }  // namespace vor::db::sql

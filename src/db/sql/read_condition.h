@@ -21,6 +21,9 @@ struct condition_reader {
     // The same before it is certain that it matters: nothing is said and no select runs. Null when
     // one would have to, too.
     condition_ptr read_ahead(const node& condition) const;
+
+    // Rows with such values in a column. They are of its type; for an integer any numbers will do.
+    condition_ptr within(const xstring& column, const disk::bounds<val>& wanted) const;
 };
 
 }  // namespace vor::db::sql

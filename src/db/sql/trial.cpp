@@ -27,6 +27,13 @@ adt::vector<u64> at(const adt::vector<u64>& all, const adt::vector<u64>& places)
     return out;
 }
 
+// Whether the rows found earlier are still in front, or at the end: nothing stands in between.
+bool goes_on(const id_list& earlier, const id_list& ids, bool from_end) {
+    return earlier.size <= ids.size &&
+           std::equal(earlier.begin(), earlier.end(),
+                      from_end ? ids.end() - earlier.size : ids.begin());
+}
+
 }  // namespace
 
 // ---- What the steps do
@@ -164,16 +171,17 @@ first_wanted trial::first_in_order(u64 count) const {
 }
 
 // What the where finds: the first rows in the last order, and perhaps others.
-bool trial::find_first(u64 count, first_wanted& first, id_list& out) const {
+bool trial::find_first(u64 count, all_of* also, first_wanted& first, id_list& out) const {
     first = first_in_order(count);
     out.resize(0);
     if (by_partners.by.table && count != step::everything) {
         first_wanted few{many};
-        if (!select_where(database, table, where, out, outer, &few)) return false;
+        if (!select_where(database, table, where, out, outer, &few, also)) return false;
         if (few.got_all) return true;  // sooner read than looked for among those of partners
         out.resize(0);
         if (id_list some; by_partners.find({count, first.descending}, some)) {
-            row_list partnered(std::move(some));
+            all_of partnered(table);
+            partnered.add(std::make_unique<row_list>(std::move(some)));
             first.got_all = false;
             if (!select_where(database, table, where, out, outer, nullptr, &partnered))
                 return false;
@@ -181,10 +189,10 @@ bool trial::find_first(u64 count, first_wanted& first, id_list& out) const {
             return true;
         }
     }
-    return select_where(database, table, where, out, outer, &first);
+    return select_where(database, table, where, out, outer, &first, also);
 }
 
-bool trial::find(id_list& out) {
+bool trial::find(all_of* also, id_list& out) {
     // Rows found, however many pass.
     const bool tests_all = has_order() || may_fail || distinct.steps.size;
     // When few rows don't tell, these steps take no less time on few columns.
@@ -199,16 +207,17 @@ bool trial::find(id_list& out) {
     const bool is_page = wanted.most < 4 * many;  // for more, all rows may be needed anyway
     const u64 at_first = is_page ? std::max(few, wanted.most) : few;
     u64 count = may_fail || runs_once(where) ? step::everything : at_first;
-    id_list ids, passed;
+    id_list ids, earlier, passed;
     for (u64 tried = 0;;) {
         first_wanted first;
-        if (!find_first(count, first, ids)) return false;
+        earlier.swap(ids);
+        if (!find_first(count, also, first, ids)) return false;
         if (first.got_all && (ids.size <= few || reads_all)) {  // sooner read than tried
             out.swap(ids);
             const bool has_filter = tests.size > u64(has_join);  // in front of joins
             return !has_filter || !can_pay(out) || keep_passing(out);
         }
-        if (has_order() && tried != ids.size) passed.size = tried = 0;  // others stand in between
+        if (!goes_on(earlier, ids, enough.from_end)) passed.size = tried = 0;
         if (!add_passing(tests, ids, tried, enough, passed)) return false;
         out = passed;
         if (distinct.steps.size && !keep_different(out)) return false;

@@ -33,8 +33,8 @@ public:
     bool add(step& next);
 
     // Finds the rows that are wanted behind the last step, and perhaps some more: tries ever more
-    // of them until enough pass.
-    bool find(id_list& out);
+    // of them until enough pass. also: as in select_where.
+    bool find(all_of* also, id_list& out);
 
     // Leaves those of them that are wanted, in their order. There must be no steps but orders.
     bool put_in_order(id_list& ids);
@@ -63,7 +63,7 @@ private:
     void test_exists_early();
 
     first_wanted first_in_order(u64 count) const;
-    bool find_first(u64 count, first_wanted& first, id_list& out) const;
+    bool find_first(u64 count, all_of* also, first_wanted& first, id_list& out) const;
     u64 next_count(const id_list& tried, u64 passed) const;
 
     bool has_order() const { return order.keys != 0; }

@@ -90,4 +90,8 @@ bool select_where(disk::db& database, const tab& table, const node& where, id_li
     return true;
 }
 
+chain_ptr read_ahead(disk::db& database, const tab& table, const node& where_cond) {
+    return clause(database, table, nullptr).read(where_cond, true);
+}
+
 }  // namespace vor::db::sql

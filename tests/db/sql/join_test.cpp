@@ -142,9 +142,12 @@ private:
         return out;
     }
     std::string comparison() {
+        const key_column& c = any();
+        if (below(3) == 0) return c.name + word({" == ", " == ", " > ", " <= "}) + value(c);
+        if (below(9) == 0) return value(c) + word({" == ", " >= ", " < "}) + c.name;
         if (below(4) == 0)
             return word({"date_of(h) == g", "!(4 - length(f))", "g > \"2024-02-02\"",
-                         "g < \"soon\"", "day_diff(g, x2date(i)) > 0"});
+                         "g < \"soon\"", "day_diff(g, x2date(i)) > 0", "starts(f, \"2024\")"});
         return word({"a * 2 > b", "k % a == 1", "c / b < d", "e == f", "f > e", "g == f", "f != 5",
                      "a + 1", "!(b > 1)", "h > g", "abs(b) > 1", "i == g", "contain(f, e)",
                      "reg_match(i, \"2.*\")", "reg_match(\"1\", f)", "length(f) + a > 5",
