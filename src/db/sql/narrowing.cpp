@@ -87,6 +87,8 @@ public:
                 return add_filter(*child(step, r_expr));
             case r_expand_h:
                 return add_join(step);
+            case r_exists_expr:
+                return add_exists(step);
             default:
                 return false;
         }
@@ -201,10 +203,54 @@ private:
         shown.add(theirs, true);
         sources.push_back(
             {shown.names.size, std::make_unique<all_of>(*table), key, theirs.columns[their_key]});
-        const node* where = child(*child(select, r_where), r_where_cond);
-        if (!where || !suits_each(*where)) return true;
-        if (std::unique_ptr<all_of> known = read_ahead(database, *table, *where))
-            sources.back().known->add(std::move(*known));
+        const node& where = *child(select, r_where);
+        if (child(where, r_where_cond)) add_condition(where, *table, sources.back());
+        return true;
+    }
+
+    // Of another table's where. False when it can't be read ahead.
+    bool add_condition(const node& part, const tab& table, source& to) {
+        if (!suits_each(part)) return false;
+        if (const node* several = child(part, r_where_cond)) {
+            const std::unique_ptr<all_of> known = read_ahead(database, table, *several);
+            if (known) to.known->add(std::move(*known));
+            return known != nullptr;
+        }
+        condition_ptr known = condition_reader{database, table, nullptr}.read_ahead(part);
+        if (!known) return false;
+        to.known->add(std::move(known));
+        return true;
+    }
+
+    // exists (select * from u where k == a && b > 5): a join on a == k would leave these rows.
+    bool add_exists(const node& exists) {
+        const node& select = *child(exists, r_select);
+        const node& one = *select.first();
+        const tab* table = table_in(database, one);
+        const node* condition = table ? child(*child(one, r_where), r_where_cond) : nullptr;
+        if (has_literal(exists, "not") || !select.single() || !condition ||
+            !condition->first()->single() || child(one, r_dataset_post) ||
+            child(one, r_into_expr) ||
+            !result_columns().read(*child(one, r_exprs), *table, nullptr))
+            return false;
+        source next{shown.names.size, std::make_unique<all_of>(*table)};
+        for (const node& part : children(*condition->first()->first()))
+            if (part.type == r_where_pri_expr && !add_key(part, *table, next) &&
+                !add_condition(part, *table, next))
+                return false;
+        if (next.their_key.table) sources.push_back(std::move(next));
+        return true;
+    }
+
+    // k == a, which is never refused where both have the same type.
+    bool add_key(const node& part, const tab& table, source& to) const {
+        const node* relation = child(part, r_w_rel_expr);
+        if (!relation || *relation->start != '=' || has_literal(*relation, "(")) return false;
+        const u64 key = column_in(*child(*relation, r_constant_expr));
+        const stored theirs{&table, fot_name(*part.first())};
+        if (key == dataset::npos || !(theirs.type() == shown.columns[key].type())) return false;
+        to.key = key;
+        to.their_key = theirs;
         return true;
     }
 

@@ -55,6 +55,7 @@ bool drops_rows(const step& s) {
     switch (s.part.type) {
         case r_line_inner_expr:
         case r_line_inter_expr:
+        case r_exists_expr:
             return true;
         case r_expand_h:
             return any_within(s.part, [](const node& n) { return n.type == r_where_cond; });

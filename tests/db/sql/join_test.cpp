@@ -133,7 +133,8 @@ private:
 
     std::string exists() {
         return word({" exists", " not exists"}) + " (select k as n from " + word({"few", "many"}) +
-               " where " + any().name + " == " + any().name + ")";
+               " where " + any().name + " == " + any().name +
+               (below(2) ? " && " + condition() : "") + ")";
     }
 
     std::string test() {
