@@ -80,7 +80,7 @@ static u64 memory_to_keep() {
 }
 
 void trim_memory() {
-    malloc_trim(memory_to_keep());
+    if (mallinfo2().fordblks > memory_to_keep()) malloc_trim(memory_to_keep());
 }
 
 // Kept memory is in pieces after a while. Where there is little, large blocks come from the system

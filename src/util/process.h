@@ -21,7 +21,8 @@ u64 usable_memory();
 // than most statements.
 void manage_memory(u32 workers = 0);
 
-// After a large statement: gives the system what lies free between memory that is in use.
+// After a large statement: gives the system what lies free between memory that is in use, if that
+// is more than is kept.
 void trim_memory();
 
 // The line of a process that a signal ends. A signal handler may call it.
