@@ -13,21 +13,23 @@ namespace vor::db::disk {
 
 namespace {
 
-// Measured: new files are the faster way from one row in so many on. For few rows the time goes
-// into making and syncing files.
-util::threshold one_in{"one row in so many makes a change large", 50, 1000};
+// Measured with tables of a million rows and three to seven columns, in memory and read from the
+// device: for neighbours, new files are the faster way from about one row in so many on. For few
+// rows the time goes into making and syncing files.
+util::threshold one_in{"one row in so many makes a change large", 10, 1000};
 util::threshold fewest{"rows of a large change", 10000, 2};
 
-// Deleted where it is, a row far from all others takes as long as so many neighbours: it has blocks
-// of its own, which are read, kept in memory and written.
-constexpr u64 lone_row = 8;
+// Changed where it is, a row far from all others takes as long as so many neighbours more: it has
+// blocks of its own, which are read, kept in memory and written. For deletes this is what tables
+// larger than the memory need, else a quarter would do.
+constexpr u64 lone_update = 4, lone_delete = 39;
 
 }  // namespace
 
 bool large_change::pays(const tab& table, const id_list& ids, bool deletes) {
-    const u64 all = table.rows(), least = all / one_in, lone = deletes ? lone_row : 1;
-    if (ids.size < fewest || !disk_adt::row_set::fits(ids, all, one_in * lone)) return false;
-    return ids.size > least || disk_adt::row_set(ids).groups() * lone > least;
+    const u64 all = table.rows(), lone = deletes ? lone_delete : lone_update;
+    return ids.size >= fewest && disk_adt::row_set::fits(ids, all, one_in * (1 + lone)) &&
+           ids.size + disk_adt::row_set(ids).groups() * lone > all / one_in;
 }
 
 large_change::large_change(tab& table) : large_change(table, disk_adt::row_set()) {}

@@ -71,8 +71,8 @@ TEST(large_change, pays_from_fewer_rows_on_when_they_lie_apart) {
     const struct {
         u64 rows, step;
         bool deletes, pays;
-    } cases[] = {{160, 1, true, false}, {161, 1, true, true},    {20, 400, true, false},
-                 {21, 380, true, true}, {160, 50, false, false}, {161, 49, false, true}};
+    } cases[] = {{488, 1, true, false}, {489, 1, true, true},    {20, 400, true, false},
+                 {21, 380, true, true}, {160, 64, false, false}, {161, 64, false, true}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.rows);
         id_list ids;
