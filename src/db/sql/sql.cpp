@@ -33,22 +33,24 @@ constexpr std::chrono::milliseconds long_time(200);
 // In a syntax tree whose memory doesn't stay for the next statement.
 constexpr u64 many_nodes = 10000;
 
-// The journal is written out while no statement runs. When one does, this can wait, but not for
-// ever: then one thread waits for those that change something.
+// The journal is written out while no statement changes anything; others read on. When one does,
+// this can wait, but not for ever.
 void tidy_up(disk::db& database) {
+    if (database.is_interrupted()) {
+        const std::unique_lock nobody_else(database.lock, std::try_to_lock);
+        if (nobody_else) database.go_on();
+    }
     disk_adt::journal& journal = database.journal();
-    if (!journal.wants_flush() && !database.is_interrupted()) return;
-    static std::mutex waiting;
-    std::unique_lock only_one(waiting, std::defer_lock);
-    const std::unique_lock nobody_else(database.lock, std::try_to_lock);
-    std::shared_lock using_database(database.lock, std::defer_lock);
-    std::unique_lock nobody_changes(database.changing, std::defer_lock);
-    if (!nobody_else) {
-        if (!journal.must_flush() || !only_one.try_lock()) return;
-        using_database.lock();
+    if (!journal.wants_flush()) return;
+    static std::mutex flushing;
+    const std::unique_lock only_one(flushing, std::try_to_lock);
+    if (!only_one) return;
+    const std::shared_lock using_database(database.lock);
+    std::unique_lock nobody_changes(database.changing, std::try_to_lock);
+    if (!nobody_changes) {
+        if (!journal.must_flush()) return;
         nobody_changes.lock();
     }
-    if (nobody_else) database.go_on();
     if (journal.wants_flush() && commit_unit::settle(database)) (void)journal.flush();
 }
 
