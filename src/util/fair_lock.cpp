@@ -6,6 +6,12 @@ namespace vor::util {
 
 using namespace std::chrono_literals;
 
+namespace {
+
+constexpr fair_lock::clock::duration long_time = 500ms;
+
+}  // namespace
+
 void fair_lock::lock() {
     std::unique_lock hold(mutex);
     if (waiting_writers++ == 0) waiting_since = clock::now();
@@ -38,6 +44,26 @@ void fair_lock::unlock() {
     call_writer();
 }
 
+// He counts as a reader who has been inside for long: nobody waits for the writers behind him.
+void fair_lock::let_readers_in() {
+    const std::lock_guard hold(mutex);
+    waiting_since = clock::now();
+    readers.push_back({std::this_thread::get_id(), waiting_since - long_time});
+    writing = false;
+    readers_go.notify_all();
+}
+
+void fair_lock::wait_for_readers() {
+    std::unique_lock hold(mutex);
+    ++waiting_writers;
+    waiting_since = readers[0].since = clock::now();
+    while (readers.size() > 1) others_left.wait(hold);
+    --waiting_writers;
+    waiting_since = clock::now();
+    readers.clear();
+    writing = true;
+}
+
 // Until he comes, others may have had the lock several times: calling a second one for each of them
 // would take longer than most statements.
 void fair_lock::call_writer() {
@@ -60,8 +86,7 @@ bool fair_lock::is_next(waiting_reader& r, clock::time_point now) const {
 // waited when he came: many long readers one after the other mustn't keep them out for ever.
 fair_lock::clock::time_point fair_lock::end_of_patience(const waiting_reader& self) const {
     const clock::time_point since = readers.empty() ? clock::now() : readers[0].since;
-    return std::max(self.gives_way_until,
-                    since + std::max<clock::duration>(500ms, since - waiting_since));
+    return std::max(self.gives_way_until, since + std::max(long_time, since - waiting_since));
 }
 
 void fair_lock::lock_shared(clock::time_point gives_way_until) {
@@ -96,6 +121,7 @@ void fair_lock::unlock_shared() {
         writers_until = now + std::min<clock::duration>(now - self->since, 10ms);
     }
     readers.erase(self);
+    if (readers.size() == 1) others_left.notify_one();
     call_writer();
 }
 

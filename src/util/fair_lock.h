@@ -34,6 +34,18 @@ public:
     void lock_shared(clock::time_point gives_way_until = {});
     void unlock_shared();
 
+    // For who has it exclusively: as long as this lives, readers come in, too, but no other writer.
+    class with_readers {
+    public:
+        explicit with_readers(fair_lock& lock) : lock(lock) { lock.let_readers_in(); }
+        ~with_readers() { lock.wait_for_readers(); }
+        with_readers(const with_readers&) = delete;
+        with_readers& operator=(const with_readers&) = delete;
+
+    private:
+        fair_lock& lock;
+    };
+
 private:
     struct reader {
         std::thread::id thread;
@@ -45,6 +57,8 @@ private:
         bool called = false;
     };
 
+    void let_readers_in();
+    void wait_for_readers();
     void call_writer();
     bool is_free() const { return !writing && readers.empty() && called == 0; }
     clock::time_point end_of_patience(const waiting_reader& self) const;
@@ -53,6 +67,7 @@ private:
     std::mutex mutex;
     std::condition_variable readers_go;
     std::condition_variable writer_goes;  // one at a time
+    std::condition_variable others_left;  // he who let them in is alone again
     std::vector<reader> readers;          // inside, the first one for the longest time
     bool writing = false;
     std::vector<waiting_reader*> waiting_readers;

@@ -61,6 +61,35 @@ TEST(fair_lock, newcomers_pass_who_waits_for_a_long_reader) {
     writer.join();
 }
 
+// Whoever waits, readers come in at once and writers when the first one leaves.
+TEST(fair_lock, a_writer_can_let_readers_in) {
+    fair_lock lock;
+    std::atomic<bool> written = false;
+    std::unique_lock alone(lock);
+    std::thread writer([&] {
+        const std::unique_lock next(lock);
+        written = true;
+    });
+    std::thread reader;
+    {
+        const fair_lock::with_readers others_read(lock);
+        std::thread([&] { const std::shared_lock inside(lock); }).join();
+        std::atomic<bool> is_in = false;
+        reader = std::thread([&] {
+            const std::shared_lock inside(lock);
+            is_in = true;
+            std::this_thread::yield();
+            EXPECT_FALSE(written);
+        });
+        while (!is_in) std::this_thread::yield();
+    }
+    EXPECT_FALSE(written);
+    EXPECT_FALSE(lock.try_lock());
+    alone.unlock();
+    reader.join();
+    writer.join();
+}
+
 TEST(fair_lock, short_writers_go_together) {
     constexpr int clients = 20;
     fair_lock lock;

@@ -41,7 +41,6 @@ struct commit_unit::work {
         idx->begin_op();
         members.push_back({&column, column.field->last_id});
         column.unit = this;
-        ++column.changes;
     }
 
     void leave() {

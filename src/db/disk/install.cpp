@@ -47,7 +47,6 @@ bool tab::install(adt::vector<content>& contents, u64 last_id) {
             const auto [rows, idx] = column.files();
             if (!disk_adt::swap_in(*rows) || !idx->swap_in()) return false;
             column.reload();
-            ++column.changes;
         }
         return true;
     });

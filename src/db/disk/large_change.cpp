@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <mutex>
-#include <shared_mutex>
 #include <utility>
 
 #include "db/disk/tab_fd.h"
@@ -38,7 +37,7 @@ large_change::large_change(tab& table, const id_list& ids)
     : large_change(table, disk_adt::row_set(ids)) {}
 
 large_change::large_change(tab& table, disk_adt::row_set gone)
-    : table(table), changes(table.changes()), everything(gone.size() == 0), rows(std::move(gone)) {
+    : table(table), everything(gone.size() == 0), rows(std::move(gone)) {
     take_all_columns();
 }
 
@@ -50,34 +49,32 @@ void large_change::take_all_columns() {
 
 large_change::large_change(tab& table, const name_list& names, adt::vector<dataset::col> given,
                            const id_list& ids)
-    : table(table),
-      changes(table.changes()),
-      rows(ids),
-      order(in_order(ids)),
-      values(std::move(given)) {
+    : table(table), rows(ids), order(in_order(ids)), values(std::move(given)) {
     const util::muted quiet;  // the usual way tells what is wrong
     if (!table.columns_at(names, columns) || columns.size != values.size) columns.resize(0);
 }
 
 bool large_change::run() {
-    const std::lock_guard one_at_a_time(table.building);
+    std::unique_lock one_at_a_time(table.building, std::try_to_lock);
+    if (!one_at_a_time) {
+        if (!everything) return false;
+        // Whoever builds, as for a load, needs the table at the end.
+        table.lock.unlock();
+        one_at_a_time.lock();
+        table.lock.lock();
+    }
     adt::vector<tab::content> contents;  // ends before others build under the same names
     {
-        const std::shared_lock using_database(table.owner.lock);
-        const std::shared_lock reading(table.lock);
+        const util::fair_lock::with_readers others_read(table.lock);
         if (!build(contents)) return false;
     }
-    const tab::exchange_locks alone(table);
-    return is_current() && table.install(contents, everything ? 0 : table.now_id());
-}
-
-bool large_change::is_current() const {
-    return table.is_open() && (everything || table.changes() == changes);
+    const std::unique_lock nobody_changes(table.owner.changing);
+    return table.install(contents, everything ? 0 : table.now_id());
 }
 
 // A column that is named twice can't be built twice, nor can a row that is.
 bool large_change::build(adt::vector<tab::content>& contents) {
-    if (!is_current() || !(columns.size || everything)) return false;
+    if (!table.is_open() || !(columns.size || everything)) return false;
     if (everything) take_all_columns();  // another change may have opened them again
     if (values.size && rows.size() != order.size) return false;
     parts.resize(columns.size);

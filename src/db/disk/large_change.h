@@ -1,8 +1,8 @@
 // An update or a delete of so many rows that their columns are written anew, as by a load.
 //
-// A statement makes it while it holds its locks, and runs it with the statement lock alone: others
-// go on meanwhile, readers of a column when its new files are written. Only their exchange stops
-// everybody. Should somebody have changed the table in between, nothing happens.
+// A statement makes it while it holds its locks, and keeps that of the table to run it. So nobody
+// else changes the table, but others read on, a column when its new files are written. Only their
+// exchange stops everybody.
 
 #pragma once
 
@@ -26,17 +26,17 @@ public:
     large_change(tab& table, const name_list& names, adt::vector<dataset::col> values,
                  const id_list& ids);
 
-    // False: the table is as it was. tab::del and tab::update may do it all the same.
+    // The caller has kept the table's lock since the rows were found, and none that nests behind it
+    // (db/sql/statement_locks.h). False: the table is as it was. tab::del and tab::update may do it
+    // all the same.
     bool run();
 
 private:
     large_change(tab& table, disk_adt::row_set gone);
     void take_all_columns();
     bool build(adt::vector<tab::content>& contents);
-    bool is_current() const;
 
     tab& table;
-    const u64 changes;              // of the table, when the rows were found
     const bool everything = false;  // goes
     const disk_adt::row_set rows;
     row_order order;

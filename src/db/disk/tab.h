@@ -62,7 +62,7 @@ public:
 
     mutable util::fair_lock lock;
     std::mutex building;  // of whoever builds new files beside its columns; taken before any lock
-                          // but the statement lock
+                          // but the statement lock, or tried
 
     const xstring& name() const { return tab_name; }
     // False: one of its files can't be read. Whatever reads or changes the table is then refused;
@@ -280,9 +280,6 @@ private:
 
     bool select_from_columns(const row_target& from, const id_list& ids, dataset& out) const;
 
-    // How often its rows were changed. For whoever has a lock that keeps others from doing so.
-    u64 changes() const;
-
     bool lasts() const;  // its changes wait for the device
 
     tab_fd* column_at(const xstring& column) const;  // null for an unknown name
@@ -299,7 +296,6 @@ private:
     adt::map<xstring, std::unique_ptr<tab_fd>> columns;
     std::unique_ptr<catalogue> meta;  // null when it couldn't be opened
     bool complete = true;             // every column is open
-    u64 earlier_changes = 0;          // of columns that were closed since
     bool is_interrupted = false;      // a change closed it, and it couldn't be opened again yet
     xstring fault;                    // what can't be read, and why
     bool registered;

@@ -74,7 +74,6 @@ struct tab_fd {
 
     std::unique_ptr<type_fd> field;  // null until the column is open
     const void* unit = nullptr;      // the commit unit that it has joined
-    u64 changes = 0;                 // units and new files that it has had
 
     adt::string::xstring_view name() const;
 

@@ -156,7 +156,6 @@ bool tab::change_columns(catalogue_op code, const xstring& column,
     files.lasts = lasts();
     files.close_files = [&] {
         closed = true;
-        earlier_changes = changes() + 1;
         columns.clear();
     };
     const bool done = meta->change(code, column, files, work);
@@ -238,12 +237,6 @@ tab_fd* tab::reference() const {
 
 bool tab::lasts() const {
     return registered && owner.journal().lasts;
-}
-
-u64 tab::changes() const {
-    u64 all = earlier_changes;
-    for (auto at = columns.begin(); at; at = columns.next(at)) all += at->value.second->changes;
-    return all;
 }
 
 u64 tab::cols() const {

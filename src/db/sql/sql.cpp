@@ -105,8 +105,8 @@ bool sql::execute(const node& tree, dataset& out) {
     });
 }
 
-// A large change that the evaluator has left runs with fewer locks. When it fails, as when somebody
-// has changed the table in between, the statement runs once more and makes its change at once.
+// A large change that the evaluator has left runs with fewer locks. When it fails, as for a repeat
+// in a unique column, the statement runs once more and changes row by row, which tells why.
 bool sql::run(const node& statement, access needs, dataset& out) {
     std::unique_ptr<disk::large_change> change;
     for (const bool may_wait : {true, false}) {
@@ -119,7 +119,7 @@ bool sql::run(const node& statement, access needs, dataset& out) {
             if (!evaluate(*this, statement, out) || !unit.commit()) return false;
         }
         if (!change) return true;
-        locks.leave_tables();
+        locks.leave_others();
         if (change->run()) return true;
         change.reset();
     }

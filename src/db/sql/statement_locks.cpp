@@ -29,7 +29,8 @@ bool find_tables(const disk::db& database, const node& part, table_list& out, xs
             continue;
         }
         out.insert_or_assign(name) |= part.type == r_insert || part.type == r_update ||
-                                      part.type == r_delete || part.type == r_import;
+                                      part.type == r_delete || part.type == r_truncate ||
+                                      part.type == r_import;
     }
     return complete;
 }
@@ -111,12 +112,10 @@ void statement_locks::lock(const disk::db& database, const table_list& tables, b
     if (makes || changing.size) changes = share(database.changing);
 }
 
-void statement_locks::leave_tables() {
+void statement_locks::leave_others() {
     none_joins = {};
     changes = {};
-    changing = {};
     reading = {};
-    using_database = {};
 }
 
 }  // namespace vor::db::sql

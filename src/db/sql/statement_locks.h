@@ -3,9 +3,10 @@
 // They nest in this order:
 //   1. sql::tmt: exclusive for what closes the files of columns (drop, alter) and while the tables
 //      of a backup or script take their places, shared for all else;
-//      (here tab::building, by whoever makes new files beside a table's columns;)
-//   2. the database's: shared. Exclusive when all tables are exchanged, and between two statements
-//      when nobody is there;
+//      (here tab::building, by whoever makes new files beside a table's columns; a large change,
+//      which has the table already, only tries;)
+//   2. the database's: shared. Exclusive when all tables are exchanged, and when nobody is there
+//      for what a failure has interrupted;
 //   3. the tables', in the order of their names: exclusive for those that the statement changes,
 //      shared for those it reads;
 //   4. the one of changes: shared for who changes or makes a table. Exclusive, for a moment, to
@@ -47,8 +48,8 @@ public:
     // that doesn't exist.
     explicit operator bool() const { return good; }
 
-    // Only the first one stays.
-    void leave_tables();
+    // What a large change of a table needs stays: its lock, and those before it.
+    void leave_others();
 
 private:
     using shared = std::shared_lock<util::fair_lock>;

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <future>
+#include <mutex>
 #include <random>
 
 #include "db/disk/column_files.h"
@@ -35,7 +37,7 @@ TEST(large_change, does_what_the_change_row_by_row_does) {
         if (dice() % 2) std::shuffle(ids.begin(), ids.end(), dice);
         ids.size = 1 + dice() % ids.size;
         if (round % 5 == 0) {
-            EXPECT_EQ(large_change(anew, ids).run(), in_place.del(ids) == ids.size);
+            EXPECT_EQ(run(anew, large_change(anew, ids)), in_place.del(ids) == ids.size);
         } else {
             // A unique value that another row has is free when that row has changed before.
             adt::vector<val> old;
@@ -50,7 +52,7 @@ TEST(large_change, does_what_the_change_row_by_row_does) {
                 values[1].add(0, val(double(dice() % 3)));
             }
             const bool updated = in_place.update(words("a b"), values, ids);
-            EXPECT_EQ(large_change(anew, words("a b"), values, ids).run(), updated);
+            EXPECT_EQ(run(anew, large_change(anew, words("a b"), values, ids)), updated);
             ++(updated ? done : refused);
         }
         EXPECT_EQ(show(anew), show(in_place));
@@ -90,23 +92,31 @@ TEST(large_change, leaves_no_files_when_it_is_refused) {
     adt::vector<dataset::col> values;
     values.resize(2);
     for (dataset::col& column : values) column.add(0, val(2));
-    large_change change(table, words("a b"), values, ids({1}));
-    EXPECT_FALSE(change.run());
+    EXPECT_FALSE(run(table, large_change(table, words("a b"), values, ids({1}))));
     leftovers left;
     EXPECT_TRUE(find_leftovers(dir / "qdb/t", left));
     EXPECT_EQ(left.with_new.size, 0u);
 }
 
-// Nothing happens when the rows may be others by now.
-TEST(large_change, leaves_a_table_alone_that_somebody_has_changed) {
+// A load has files beside the columns until it gets the table. A truncation waits for that; another
+// change must look for its rows again.
+TEST(large_change, leaves_the_files_of_a_load_alone) {
     const temp_dir dir;
     db base(dir / "qdb");
     tab& table = *make_table(base, "t", "a i32!");
     ASSERT_TRUE(insert(table, "1") && insert(table, "2"));
-    large_change change(table, ids({1}));
-    ASSERT_TRUE(insert(table, "3"));
-    EXPECT_FALSE(change.run());
-    EXPECT_EQ(show(table), "1:1 2:2 3:3");
+    std::unique_lock load(table.building);
+    const auto beside = [](auto work) { return std::async(std::launch::async, work); };
+    EXPECT_FALSE(beside([&] { return run(table, large_change(table, ids({1}))); }).get());
+    EXPECT_EQ(show(table), "1:1 2:2");
+    auto truncation = beside([&] { return run(table, large_change(table)); });
+    {
+        const std::lock_guard alone(table.lock);
+        EXPECT_TRUE(insert(table, "3"));
+    }
+    load.unlock();
+    EXPECT_TRUE(truncation.get());
+    EXPECT_EQ(show(table), "");
 }
 
 // A truncation empties whatever the table holds by then.
@@ -117,7 +127,7 @@ TEST(large_change, truncates_a_table_that_somebody_has_changed) {
     ASSERT_TRUE(insert(table, "1"));
     large_change change(table);
     ASSERT_TRUE(add_columns(table, "b i32") && insert(table, "2 2"));
-    EXPECT_TRUE(change.run());
+    EXPECT_TRUE(run(table, std::move(change)));
     EXPECT_TRUE(insert(table, "3 3"));
     EXPECT_EQ(show(table), "1:3,3");
     EXPECT_EQ(faults(table), "");

@@ -84,11 +84,13 @@ const change column_changes[] = {
     {"load", [](db& b) { return b.load_tab_from_csv("t", b.path() + ".csv", ",", false, false); }},
     {"delete with columns written anew",
      [](db& b) {
-         return large_change(*b.tab_of("t"), ids({1, 5, 3})).run();
+         tab& t = *b.tab_of("t");
+         return run(t, large_change(t, ids({1, 5, 3})));
      }},
     {"update with columns written anew",
      [](db& b) {
-         return large_change(*b.tab_of("t"), words("b a"), same_for_all({7, 9}), ids({2})).run();
+         tab& t = *b.tab_of("t");
+         return run(t, large_change(t, words("b a"), same_for_all({7, 9}), ids({2})));
      }},
     {"add a column", [](db& b) { return add_columns(*b.tab_of("t"), "A i16!"); }},
     {"refused column", [](db& b) { return add_columns(*b.tab_of("t"), "A date!"); }},
@@ -459,7 +461,7 @@ TEST(repair_kill, abandoned_files) {
         bool (*run)(tab& t);
     } cases[] = {
         {".new",
-         [](tab& t) { return large_change(t, words("b"), same_for_all({3}), ids({1})).run(); }},
+         [](tab& t) { return run(t, large_change(t, words("b"), same_for_all({3}), ids({1}))); }},
         {".will_delete", [](tab& t) { return t.alter_fd("a", column_type<u64>::info, {}); }},
     };
     for (const auto& c : cases) {

@@ -4,10 +4,12 @@
 
 #include <algorithm>
 #include <memory>
+#include <mutex>
 #include <string>
 
 #include "db/disk/catalogue.h"
 #include "db/disk/db.h"
+#include "db/disk/large_change.h"
 #include "db/disk/tab.h"
 
 namespace vor::db::disk {
@@ -88,6 +90,12 @@ inline std::string show(const tab& table) {
         }
     }
     return out;
+}
+
+// As the statement that made it does.
+inline bool run(tab& table, large_change&& change) {
+    const std::lock_guard alone(table.lock);
+    return change.run();
 }
 
 inline std::string show(const id_list& ids) {

@@ -30,6 +30,8 @@ bool tab::update(const name_list& names, const adt::vector<val>& values, const i
 }
 
 bool tab::truncate() {
+    const std::shared_lock using_database(owner.lock);
+    const std::unique_lock alone(lock);
     return can_be_used() && large_change(*this).run();
 }
 
