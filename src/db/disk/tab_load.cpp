@@ -75,10 +75,10 @@ bool tab::refuse_content(const content& not_built) const {
 }
 
 bool tab::load_columns(const xstring& path, const xstring& separator, bool hex, bool big) {
+    const std::lock_guard one_at_a_time(building);
     if (!can_be_used()) return false;
     if (columns.count == 0) return util::check_csv_or_csvs(path, separator);
 
-    const std::lock_guard one_at_a_time(building);
     util::csv_rows records(path, separator,
                            big ? util::csv_once_size : util::csv_rows::default_block);
     records.skip_marks = true;
