@@ -44,23 +44,23 @@ void fair_lock::unlock() {
     call_writer();
 }
 
-// He counts as a reader who has been inside for long: nobody waits for the writers behind him.
+// Nobody waits for the writers behind him.
 void fair_lock::let_readers_in() {
     const std::lock_guard hold(mutex);
-    waiting_since = clock::now();
-    readers.push_back({std::this_thread::get_id(), waiting_since - long_time});
+    kept = lent = true;
     writing = false;
     readers_go.notify_all();
 }
 
 void fair_lock::wait_for_readers() {
     std::unique_lock hold(mutex);
+    lent = false;
     ++waiting_writers;
-    waiting_since = readers[0].since = clock::now();
-    while (readers.size() > 1) others_left.wait(hold);
+    waiting_since = clock::now();
+    while (!readers.empty()) others_left.wait(hold);
     --waiting_writers;
     waiting_since = clock::now();
-    readers.clear();
+    kept = false;
     writing = true;
 }
 
@@ -93,10 +93,10 @@ void fair_lock::lock_shared(clock::time_point gives_way_until) {
     std::unique_lock hold(mutex);
     // So going in asks for no memory: writers would wait for ever for a reader who was called.
     readers.reserve(readers.size() + waiting_readers.size() + 1);
-    if (writing || waiting_writers) {
+    if (writing || (waiting_writers && !lent)) {
         waiting_reader self{gives_way_until};
         waiting_readers.push_back(&self);
-        while (writing || (waiting_writers && !self.called)) {
+        while (writing || (waiting_writers && !lent && !self.called)) {
             if (writing) {
                 readers_go.wait(hold);
                 continue;
@@ -121,7 +121,7 @@ void fair_lock::unlock_shared() {
         writers_until = now + std::min<clock::duration>(now - self->since, 10ms);
     }
     readers.erase(self);
-    if (readers.size() == 1) others_left.notify_one();
+    if (kept && readers.empty()) others_left.notify_one();
     call_writer();
 }
 

@@ -60,7 +60,7 @@ private:
     void let_readers_in();
     void wait_for_readers();
     void call_writer();
-    bool is_free() const { return !writing && readers.empty() && called == 0; }
+    bool is_free() const { return !writing && !kept && readers.empty() && called == 0; }
     clock::time_point end_of_patience(const waiting_reader& self) const;
     bool is_next(waiting_reader& r, clock::time_point now) const;
 
@@ -70,6 +70,8 @@ private:
     std::condition_variable others_left;  // he who let them in is alone again
     std::vector<reader> readers;          // inside, the first one for the longest time
     bool writing = false;
+    bool kept = false;  // by a writer who has let readers in
+    bool lent = false;  // and doesn't wait for them yet
     std::vector<waiting_reader*> waiting_readers;
     u64 called = 0;  // of these, how many go in before the next writer
     u64 waiting_writers = 0;

@@ -151,4 +151,32 @@ TEST(fair_lock, long_readers_give_way) {
     for (std::thread& reader : readers) reader.join();
 }
 
+// One who stays long lets newcomers pass, but not for ever: these always overlap.
+TEST(fair_lock, who_has_let_readers_in_comes_back) {
+    fair_lock lock;
+    std::unique_lock alone(lock);
+    std::atomic<bool> is_back = false;
+    std::atomic<int> reads = 0;
+    std::vector<std::thread> readers;
+    const auto end = fair_lock::clock::now() + std::chrono::seconds(10);
+    {
+        const fair_lock::with_readers others_read(lock);
+        for (int i = 0; i < 8; ++i) {
+            readers.emplace_back([&, i] {
+                for (int time = i ? 20 + i : 700; !is_back && fair_lock::clock::now() < end;
+                     time = 20 + i) {
+                    const std::shared_lock inside(lock);
+                    ++reads;
+                    std::this_thread::sleep_for(std::chrono::milliseconds(time));
+                }
+            });
+        }
+        while (reads < 8) std::this_thread::yield();
+    }
+    is_back = true;
+    EXPECT_LT(fair_lock::clock::now(), end - std::chrono::seconds(5));
+    alone.unlock();
+    for (std::thread& reader : readers) reader.join();
+}
+
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <mutex>
+#include <optional>
 #include <utility>
 
 #include "db/disk/tab_fd.h"
@@ -54,7 +55,7 @@ large_change::large_change(tab& table, const name_list& names, adt::vector<datas
     if (!table.columns_at(names, columns) || columns.size != values.size) columns.resize(0);
 }
 
-bool large_change::run() {
+bool large_change::run(bool others_read) {
     std::unique_lock one_at_a_time(table.building, std::try_to_lock);
     if (!one_at_a_time) {
         if (!everything) return false;
@@ -65,7 +66,8 @@ bool large_change::run() {
     }
     adt::vector<tab::content> contents;  // ends before others build under the same names
     {
-        const util::fair_lock::with_readers others_read(table.lock);
+        std::optional<util::fair_lock::with_readers> readers;
+        if (others_read) readers.emplace(table.lock);
         if (!build(contents)) return false;
     }
     const std::unique_lock nobody_changes(table.owner.changing);

@@ -26,10 +26,10 @@ public:
     large_change(tab& table, const name_list& names, adt::vector<dataset::col> values,
                  const id_list& ids);
 
-    // The caller has kept the table's lock since the rows were found, and none that nests behind it
-    // (db/sql/statement_locks.h). False: the table is as it was. tab::del and tab::update may do it
-    // all the same.
-    bool run();
+    // The caller has kept the table's lock since the rows were found, and not that of changes.
+    // Others may read meanwhile only if he has no other table's lock (db/sql/statement_locks.h).
+    // False: the table is as it was. tab::del and tab::update may do it all the same.
+    bool run(bool others_read = true);
 
 private:
     large_change(tab& table, disk_adt::row_set gone);

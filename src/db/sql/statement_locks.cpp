@@ -112,10 +112,10 @@ void statement_locks::lock(const disk::db& database, const table_list& tables, b
     if (makes || changing.size) changes = share(database.changing);
 }
 
-void statement_locks::leave_others() {
+bool statement_locks::leave_others() {
     none_joins = {};
     changes = {};
-    reading = {};
+    return reading.size == 0;
 }
 
 }  // namespace vor::db::sql

@@ -48,8 +48,9 @@ public:
     // that doesn't exist.
     explicit operator bool() const { return good; }
 
-    // What a large change of a table needs stays: its lock, and those before it.
-    void leave_others();
+    // The locks of tables stay. False: the statement has read other tables, so nobody may read the
+    // changed one before it is done: he could change what the statement has read.
+    bool leave_others();
 
 private:
     using shared = std::shared_lock<util::fair_lock>;
