@@ -186,6 +186,7 @@ struct dataset {
     void shuffle();
     void first_k(u64 k);
     void range(u64 from, u64 to);
+    void keep(const adt::vector<u64>& rows);  // those at these places from 0 on, which ascend
 
     // --- groups, columns, two sets (db/dataset_rows.cpp) ---
     // Orders the rows by the keys and adds, for each run of equal keys, the index behind its last

@@ -56,6 +56,11 @@ void dataset::range(u64 from, u64 to) {
     lines.size = to - from + 1;
 }
 
+void dataset::keep(const adt::vector<u64>& rows) {
+    for (u64 i = 0; i < rows.size; ++i) lines[i] = lines[rows[i]];
+    lines.size = rows.size;
+}
+
 void dataset::group_by(const adt::vector<u64>& keys, adt::vector<u64>& ends) {
     order_by(keys, false, rows(), &ends);
 }

@@ -50,18 +50,17 @@ bool end_rows::add_extremes(const node& part) {
 
 // Groups come in the order of their keys; an order behind them may begin with any key.
 bool end_rows::add_groups(const step_list& steps) {
-    if (steps.empty() || steps.front().part.type != r_group) return false;
-    const node& group = steps.front().part;
+    if (steps.empty() || steps.front()->does() != effect::groups) return false;
+    const step& group = *steps.front();
     const auto second = std::next(steps.begin());
-    const bool has_order = second != steps.end() && second->part.type == r_order;
-    const step& last = has_order ? *second : steps.front();
+    const bool has_order = second != steps.end() && (*second)->does() == effect::order;
+    const step& last = has_order ? **second : group;
     if (last.wanted.most > table.rows() || is_random(last.part)) return false;
 
     result_columns shown;
-    const auto type_here = [&](const xstring& name) { return shown.type_of(name); };
     first_wanted order{};
-    if (!shown.read(exprs, table, nullptr) || !is_sure_total(*child(group, r_expr), type_here) ||
-        !shown.follow(group) || !shown.add_order(last.part, order) || !order.by.length)
+    if (!shown.read(exprs, table, nullptr) || !group.never_fails(shown) || !group.follow(shown) ||
+        !shown.add_order(last.part, order) || !order.by.length)
         return false;
     order.descending = order.descending != last.wanted.from_end;
     orders.push_back(order);

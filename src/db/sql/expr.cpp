@@ -422,6 +422,15 @@ bool find_column(const dataset& set, const node& name, u64& out) {
     return out != dataset::npos || unknown_in_result(fot_name(name));
 }
 
+bool find_columns(const dataset& set, const node& list, adt::vector<u64>& out) {
+    for (const node& part : children(list)) {
+        if (part.type != r_field_name) continue;
+        out.push_back(0);
+        if (!find_column(set, part, out[out.size - 1])) return false;
+    }
+    return true;
+}
+
 xstring stored_name(const xstring& name) {
     if (name.length < 2 || name.data[0] != '[') return name;
     for (u64 i = 1; i < name.length; ++i) {

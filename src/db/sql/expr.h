@@ -71,6 +71,8 @@ disk::col_op operator_of(const node& agn_expr);
 u64 column_of(const disk::name_list& columns, const node& name);
 // The same; false, with its name told, when there is none.
 bool find_column(const dataset& set, const node& name, u64& out);
+// Those that a list names.
+bool find_columns(const dataset& set, const node& list, adt::vector<u64>& out);
 
 // Whether a result's column could be the one that a name means.
 bool is_called(const xstring& column, const xstring& name);

@@ -45,11 +45,11 @@ public:
         if (orders.empty()) return true;
         result_columns shown;
         shown.read(*child(select, r_exprs), table, outer);
-        for (const step& next : orders) {
-            if (next.part.type != r_order || !shown.add_order(next.part, first)) return false;
-            shown.add_named(next.part, shown.names.size, columns);
+        for (const step_ptr& next : orders) {
+            if (next->does() != effect::order || !shown.add_order(next->part, first)) return false;
+            shown.add_named(next->part, shown.names.size, columns);
         }
-        orders.back().wanted = {1};
+        orders.back()->wanted = {1};
         return first.by.length != 0;  // none: it is a computed column
     }
 
@@ -80,8 +80,8 @@ private:
         const row_source all{.table = &table, .ids = &ids};
         if (!select_exprs(*child(select, r_exprs), all, rows, &columns)) return false;
         for (u64 i = 0; i < ids.size; ++i) rows.row_at(i).id = ids[i];
-        for (step& next : orders)
-            if (!next.run(rows, next.wanted)) return false;
+        for (const step_ptr& next : orders)
+            if (!next->run(rows, next->wanted)) return false;
         ids[0] = rows.row_at(0).id;
         ids.size = 1;
         return true;
@@ -97,20 +97,14 @@ private:
 
 // Whether a step leaves the rows of each key as it would without all others, and can't be refused
 // at one of them. columns: what stands in front of it; then what it leaves.
-bool suits_each_key(const node& step, result_columns& columns) {
-    const auto type_here = [&](const xstring& name) { return columns.type_of(name); };
-    const node* expr = child(step, r_expr);
-    switch (step.type) {
-        case r_order:
-            return !is_random(step);
-        case r_line_inner_expr:
-            return never_fails(*expr, type_here);
-        case r_group:  // its keys are stored columns still
-            return is_sure_total(*expr, type_here) && columns.follow(step);
-        case r_project:
-        case r_rename:
-        case r_recompute:
-            return columns.follow(step);
+bool suits_each_key(const step& next, result_columns& columns) {
+    switch (next.does()) {
+        case effect::columns:
+        case effect::values:
+        case effect::order:
+        case effect::filter:
+        case effect::groups:  // the key is one of theirs, or no stored column any more
+            return !is_random(next.part) && next.never_fails(columns) && next.follow(columns);
         default:
             return false;
     }
@@ -134,14 +128,12 @@ result_columns::column join_partners::index_for(const val_info& key) const {
     if (!table || sought * rows_for_a_search > table->rows() ||
         !shown.read(*child(select, r_exprs), *table, outer))
         return {};
-    for (const step& next : steps_of(database, select, outer))
-        if (!suits_each_key(next.part, shown)) return {};
+    for (const step_ptr& next : steps_of(database, select, outer))
+        if (!suits_each_key(*next, shown)) return {};
     const u64 at = shown.index_of(theirs);
     if (at == dataset::npos) return {};
     const val_info type = shown.columns[at].type();
-    const bool suits =
-        key.is_string() ? !type.is_temporal() : !(key.is_temporal() && type.is_string());
-    return suits ? shown.columns[at] : result_columns::column();
+    return always_compare(key, type) ? shown.columns[at] : result_columns::column();
 }
 
 // At least the first partner of each of these rows.

@@ -13,6 +13,11 @@
 
 namespace vor::db::sql {
 
+// Whether keys of these types can't be refused: a text beside dates or times may be none.
+inline bool always_compare(disk::val_info a, disk::val_info b) {
+    return !(a.is_string() && b.is_temporal()) && !(a.is_temporal() && b.is_string());
+}
+
 class join_partners {
 public:
     join_partners(disk::db& database, const node& clause, const row_scope* outer);

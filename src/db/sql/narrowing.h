@@ -4,11 +4,14 @@
 //       inner on company == "Koch" && contain(subject, "pump")
 //
 // Only tickets stay whose client is called Koch. The index of company finds that client, and the
-// index of client its tickets, where the steps would look at all. So what these compare with
-// constants is told to the where as one more condition. It may leave too many rows, since they run
-// afterwards as ever, but never too few.
+// index of client its tickets, where the steps would look at all. So each step tells which rows it
+// leaves at most (steps.h), and that becomes one more condition of the where. It may leave too many
+// rows, since the steps run afterwards as ever, but never too few.
 
 #pragma once
+
+#include <memory>
+#include <vector>
 
 #include "db/sql/race.h"
 #include "db/sql/result_columns.h"
@@ -16,8 +19,48 @@
 
 namespace vor::db::sql {
 
-// Null when they tell nothing. Nor do those behind a step that may be refused at a row, or say
-// something about it: that must not get lost. columns: what the select shows of the table.
+class narrowing {
+public:
+    // Rows of another table, of which one in the result has one or goes.
+    struct partners {
+        explicit partners(const tab& table, const result_columns::join_keys& keys = {})
+            : table(table), keys(keys), known(std::make_unique<all_of>(table)) {}
+
+        // One more condition on them: a where, or a part of one. False when it can't be read ahead.
+        bool add(disk::db& database, const node& condition);
+
+        const tab& table;
+        result_columns::join_keys keys;
+        std::unique_ptr<all_of> known;
+    };
+
+    // shown: what the select shows of the table.
+    narrowing(disk::db& database, const tab& table, const result_columns& shown)
+        : columns(shown), database(database), known(std::make_unique<all_of>(table)) {}
+
+    // ---- What a step tells
+
+    // Only rows for which an expression is true. It never fails.
+    void only_where(const node& expr);
+    void only_with(partners&& those);
+
+    result_columns columns;        // in front of the next step
+    std::vector<partners> joined;  // whose columns have come: later steps may tell more of them
+
+    // What all of them have told; null: nothing.
+    std::unique_ptr<all_of> take();
+
+private:
+    void add_comparison(const node& comparison);
+    void add_beginning(const node& arguments);
+    void only_with(const result_columns::column& column, condition_ptr next);
+    void only_with(u64 column, const disk::bounds<val>& wanted);
+
+    disk::db& database;
+    std::unique_ptr<all_of> known;  // of the select's own rows
+};
+
+// Null when the steps tell nothing.
 std::unique_ptr<all_of> narrowed_by(const step_list& steps, const tab& table,
                                     const result_columns& columns);
 

@@ -2,11 +2,9 @@
 
 #include <algorithm>
 
-#include "db/sql/end_rows.h"
 #include "db/sql/literals.h"
 #include "db/sql/narrowing.h"
 #include "db/sql/trial.h"
-#include "disk_adt/row_set.h"
 #include "util/threshold.h"
 
 namespace vor::db::sql {
@@ -26,62 +24,47 @@ void keep_places(const node& range, id_list& ids) {
 
 // Of a range right behind the select.
 bool find_places(disk::db& database, const tab& table, const node& where, const row_scope* outer,
-                 const node& range, id_list& out) {
+                 const step& range, id_list& out) {
     if (!child(where, r_where_cond)) {
-        const auto [from, to] = places_of(range, table.rows());
+        const auto [from, to] = places_of(range.part, table.rows());
         table.find_range_id(disk::op_type::range, val(from + 1), val(to), out);
         return true;
     }
-    const auto [most, from_end] = needed_by(range);
+    const auto [most, from_end] = range.needed();
     first_wanted first{.count = most, .descending = from_end};
     if (!select_where(database, table, where, out, outer, &first)) return false;
-    keep_places(range, out);
+    keep_places(range.part, out);
     return true;
 }
 
-// An index has equal values side by side and the first row of each in front, so leaps from value to
-// value find what "all_each on distinct" leaves of a whole table. Also when all values differ, that
-// takes less time than comparing them.
-bool find_distinct(const tab& table, const result_columns& shown, id_list& out) {
-    if (shown.names.size != 1 || !shown.columns[0].table ||
-        !table.find_id(shown.columns[0].stored, disk::op_type::one_each, {}, {}, out))
-        return false;
-    disk_adt::sort_ids(out);
-    return true;
+bool is_range(const step_ptr& s) {
+    return s->does() == effect::places;
 }
 
 // Without a condition on its partners a join leaves most rows.
-bool drops_rows(const step& s) {
-    switch (s.part.type) {
-        case r_line_inner_expr:
-        case r_line_inter_expr:
-        case r_exists_expr:
-            return true;
-        case r_expand_h:
-            return any_within(s.part, [](const node& n) { return n.type == r_where_cond; });
-        default:
-            return false;
-    }
+bool drops_rows(const step_ptr& s) {
+    const auto is_condition = [](const node& n) { return n.type == r_where_cond; };
+    return s->does() == effect::filter || s->does() == effect::distinct ||
+           (s->does() == effect::partners && any_within(s->part, is_condition));
 }
 
 // The steps in front of a "first 10" or "last 10". False when there is none, or one of them can't
 // be tried.
-bool add_up_to_first(step_list& steps, trial& attempt) {
-    for (step& next : steps) {
-        if (!attempt.add(next)) return false;
-        if (next.wanted.most != step::everything) return true;
+bool add_up_to_first(const step_list& steps, trial& attempt) {
+    for (const step_ptr& next : steps) {
+        if (!attempt.add(*next)) return false;
+        if (next->wanted.most != step::everything) return true;
     }
     return false;
 }
 
 // Of "order by a desc range 5001 5020", when the rows in front of it are found.
 bool find_page(step_list& steps, trial& attempt, id_list& ids) {
-    const auto is_order = [](const step& s) { return s.part.type == r_order; };
+    const auto is_order = [](const step_ptr& s) { return s->does() == effect::order; };
     const auto range = std::find_if_not(steps.begin(), steps.end(), is_order);
-    if (range->part.type != r_line_range_expr || places_of(range->part, ids.size).from < far_page)
-        return true;
+    if (!is_range(*range) || places_of((*range)->part, ids.size).from < far_page) return true;
     if (!attempt.put_in_order(ids)) return false;
-    keep_places(range->part, ids);
+    keep_places((*range)->part, ids);
     steps.erase(steps.begin(), std::next(range));
     return true;
 }
@@ -97,11 +80,6 @@ bool find_needed_rows(disk::db& database, const tab& table, const node& select_o
         if (found) return out = *found, true;
         return select_where(database, table, where, out, outer, nullptr, also.get());
     };
-    if (end_rows ends(database, table, select_one); !found && !outer && ends.are_enough(steps))
-        return ends.find(out);
-    if (steps.empty()) return find_all();
-    const node& first = steps.front().part;
-    const auto is_range = [](const step& s) { return s.part.type == r_line_range_expr; };
     const bool has_range = std::any_of(steps.begin(), steps.end(), is_range);
     // A select that runs for each row of another finds few, mostly: no filter is worth a look.
     const bool has_filter = !outer && std::any_of(steps.begin(), steps.end(), drops_rows);
@@ -109,14 +87,10 @@ bool find_needed_rows(disk::db& database, const tab& table, const node& select_o
     if (!(has_range || has_filter) || !shown.read(*child(select_one, r_exprs), table, outer))
         return find_all();
 
-    if (first.type == r_line_range_expr) {
+    if (is_range(steps.front())) {
+        const step_ptr range = std::move(steps.front());
         steps.pop_front();
-        return find_places(database, table, where, outer, first, out);
-    }
-    const bool is_distinct = first.type == r_line_inter_expr && !child(first, r_expr);
-    if (is_distinct && !child(where, r_where_cond) && find_distinct(table, shown, out)) {
-        steps.pop_front();
-        return true;
+        return find_places(database, table, where, outer, *range, out);
     }
     if (has_filter && !found) also = narrowed_by(steps, table, shown);
     if (has_range) {
@@ -125,9 +99,10 @@ bool find_needed_rows(disk::db& database, const tab& table, const node& select_o
             return attempt.find(also.get(), out) && find_page(steps, attempt, out);
     }
     if (!find_all()) return false;
-    if (first.type != r_line_inner_expr || !trial::can_pay(out)) return true;
+    step& first = *steps.front();
+    if (first.does() != effect::filter || first.is_slow() || !trial::can_pay(out)) return true;
     trial attempt(database, table, select_one, outer, shown);
-    return !attempt.add(steps.front()) || attempt.keep_passing(out);
+    return !attempt.add(first) || attempt.keep_passing(out);
 }
 
 }  // namespace vor::db::sql

@@ -15,7 +15,9 @@ value_list rows_with(const result_columns::column& key, const adt::vector<val>& 
 }  // namespace
 
 bool partner_order::is_known() const {
-    return mine.table && theirs.table && by.table && mine.type() == theirs.type();
+    const auto& [mine, theirs] = keys;
+    return mine.table && mine.source == 0 && theirs.table && by.table &&
+           mine.type() == theirs.type();
 }
 
 bool partner_order::find(disk::portion partners, id_list& out) const {
@@ -42,11 +44,12 @@ bool partner_order::find(disk::portion partners, id_list& out) const {
 
 // False, too, where others have the same keys: a row could belong to one of them.
 bool partner_order::find_rows(const id_list& partners, id_list& out) const {
-    adt::vector<val> keys;
+    const auto& [mine, theirs] = keys;
+    adt::vector<val> values;
     id_list same;
-    return theirs.table->select_from_id(theirs.stored, partners, keys) &&
-           rows_with(theirs, keys).find(same, partners.size + 1) && same.size == partners.size &&
-           rows_with(mine, keys).find(out, mine.table->rows() / 4);
+    return theirs.table->select_from_id(theirs.stored, partners, values) &&
+           rows_with(theirs, values).find(same, partners.size + 1) && same.size == partners.size &&
+           rows_with(mine, values).find(out, mine.table->rows() / 4);
 }
 
 }  // namespace vor::db::sql

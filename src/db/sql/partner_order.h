@@ -12,8 +12,8 @@
 namespace vor::db::sql {
 
 struct partner_order {
-    result_columns::column mine, theirs;  // the keys
-    result_columns::column by = {};       // of the partners, too
+    result_columns::join_keys keys;
+    result_columns::column by = {};  // of the partners
 
     bool is_known() const;  // the columns are stored, and the keys have one type
 

@@ -4,24 +4,8 @@
 
 #include "db/sql/evaluators.h"
 #include "db/sql/literals.h"
-#include "db/sql/sure_expr.h"
 
 namespace vor::db::sql {
-
-namespace {
-
-// The type of what is computed for each row alone; not valid for anything else. && and || aren't:
-// they end at the first part that decides for all rows together.
-disk::val_info type_for_each_row(const node& expr, const type_finder& type_of) {
-    const auto is_logic = [](const node& n) {
-        return (n.type == r_lgc_or_expr || n.type == r_lgc_and_expr) && !n.single();
-    };
-    const bool names_columns = any_within(expr, [](const node& n) { return n.type == r_field; });
-    return names_columns && !any_within(expr, is_logic) ? sure_type(expr, type_of)
-                                                        : disk::val_info();
-}
-
-}  // namespace
 
 const node* stored_column(const node& expr, const row_source& rows) {
     const node* name = column_in(*expr.first(), rows);
@@ -60,79 +44,16 @@ void result_columns::add(const xstring& name, const column& next) {
     columns.push_back(next);
 }
 
-void result_columns::add(const result_columns& partners, bool are_known) {
+void result_columns::join(const result_columns& partners, const join_keys& keys) {
+    joins.push_back(keys);
     if (!are_all) return;  // one that isn't known could have the same name and come first
-    are_all = are_known;
+    are_all = partners.are_all;
     for (u64 c = 0; c < partners.names.size; ++c) {
-        add(partners.names[c], partners.columns[c]);
-        columns[columns.size - 1].place = columns.size - 1;
+        column next = partners.columns[c];
+        next.place = columns.size;
+        next.source = joins.size();
+        add(partners.names[c], next);
     }
-}
-
-bool result_columns::follow(const node& step) {
-    switch (step.type) {
-        case r_group:
-            return group(step);
-        case r_project:
-            return project(step);
-        case r_rename:
-            return rename(step);
-        case r_recompute:
-            return recompute(step);
-        default:
-            return true;
-    }
-}
-
-bool result_columns::group(const node& group) {
-    result_columns left;
-    for (const node& key : children(group)) {
-        if (key.type != r_field_name) continue;
-        const u64 at = index_of(key);
-        if (at == dataset::npos) return false;
-        left.add(fot_name(key), columns[at]);
-    }
-    left.add(name_of_expr(*child(group, r_expr)), {});
-    *this = std::move(left);
-    return true;
-}
-
-bool result_columns::project(const node& project) {
-    const bool except = has_literal(project, "except");
-    adt::vector<u64> named;
-    for (const node& name : children(project))
-        if (name.type == r_field_name) named.push_back(index_of(name));
-    const auto is_named = [&](u64 c) {
-        return std::find(named.begin(), named.end(), c) != named.end();
-    };
-    if (is_named(dataset::npos)) return false;
-    result_columns left;
-    left.are_all = are_all || !except;
-    for (u64 c = 0; c < names.size; ++c)
-        if (is_named(c) != except) left.add(names[c], columns[c]);
-    *this = std::move(left);
-    return true;
-}
-
-bool result_columns::rename(const node& rename) {
-    const node& from = *child(rename, r_field_name);
-    const u64 at = index_of(from);
-    if (at == dataset::npos) return false;
-    names[at] = fot_name(next(from, r_field_name));
-    return true;
-}
-
-bool result_columns::recompute(const node& recompute) {
-    const auto type_here = [&](const xstring& name) { return type_of(name); };
-    for (const node& part : children(recompute)) {
-        if (part.type != r_agn_expr) continue;
-        const u64 at = index_of(*child(part, r_field_name));
-        const disk::val_info type = type_for_each_row(*child(part, r_expr), type_here);
-        if (at == dataset::npos || operator_of(part) != disk::col_op::agn || !type.is_valid())
-            return false;
-        columns[at] = {.computed = type};
-    }
-    return true;
 }
 
 bool result_columns::agree_on(const node& part, const result_columns& there) const {
@@ -153,6 +74,12 @@ bool result_columns::agree_on(const node& part, const result_columns& there) con
 u64 result_columns::index_of(const node& name) const {
     const u64 at = column_of(names, name);
     return are_all || (at != dataset::npos && names[at] == fot_name(name)) ? at : dataset::npos;
+}
+
+u64 result_columns::stored_in(const node& part) const {
+    adt::vector<u64> named;
+    if (only(part, r_field_name)) add_named(part, names.size, named);
+    return named.size == 1 && columns[named[0]].table ? named[0] : dataset::npos;
 }
 
 void result_columns::add_named(const node& part, u64 count, adt::vector<u64>& out) const {

@@ -1,9 +1,13 @@
-// The columns of a result before there is one: what is known of them by the select alone.
+// The columns of a result before there is one: what is known of them by the select alone. Steps
+// tell what they leave of them (steps.h).
 
 #pragma once
 
+#include <vector>
+
 #include "db/disk/tab.h"
 #include "db/sql/expr.h"
+#include "db/sql/sure_expr.h"
 #include "db/sql/tree.h"
 
 namespace vor::db::sql {
@@ -19,23 +23,28 @@ struct result_columns {
         xstring stored = {};               // its name there
         disk::val_info computed = {};      // where there is no table: its type, if known
         u64 place = dataset::npos;         // where it stood behind the select and its joins
+        u64 source = 0;                    // 0: the select; else which join has brought it
 
         disk::val_info type() const;  // not valid: unknown
+    };
+    struct join_keys {
+        column mine, theirs;
     };
 
     // What a select shows of a table. False where its rows have to be there to tell: when a row's
     // values depend on the other rows, or a row can be refused.
     bool read(const node& exprs, const disk::tab& table, const row_scope* outer);
 
-    // Those of a join's partners; are_known: there are no others.
-    void add(const result_columns& partners, bool are_known);
-    // Leaves what a group, project, rename or recompute does; other steps leave all. False when a
-    // name isn't certain, or a recompute could be refused or look at other rows.
-    bool follow(const node& step);
+    void add(const xstring& name, const column& next);
+    // Those of a join's partners.
+    void join(const result_columns& partners, const join_keys& keys);
+
     // Whether each name in a part means the same there, if anything.
     bool agree_on(const node& part, const result_columns& there) const;
     // What column_of will find; npos, too, when that isn't certain.
     u64 index_of(const node& name) const;
+    // The stored column that a part names, if that is all it does; npos when that isn't certain.
+    u64 stored_in(const node& part) const;
     // Adds those of the first so many that a part may mean by its names.
     void add_named(const node& part, u64 count, adt::vector<u64>& out) const;
     // What an order makes of `first`, which may know an earlier one. False when a key isn't
@@ -43,17 +52,14 @@ struct result_columns {
     bool add_order(const node& order, first_wanted& first) const;
     // Of all columns with that name; not valid when they differ.
     disk::val_info type_of(const xstring& name) const;
+    type_finder types() const {
+        return [this](const xstring& name) { return type_of(name); };
+    }
 
     disk::name_list names;
     adt::vector<column> columns;
     bool are_all = true;  // false: others stand behind them
-
-private:
-    void add(const xstring& name, const column& next);
-    bool group(const node& group);
-    bool project(const node& project);
-    bool rename(const node& rename);
-    bool recompute(const node& recompute);
+    std::vector<join_keys> joins;
 };
 
 }  // namespace vor::db::sql

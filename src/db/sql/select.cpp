@@ -5,11 +5,10 @@
 #include "db/sql/end_rows.h"
 #include "db/sql/evaluators.h"
 #include "db/sql/expr.h"
-#include "db/sql/file_clause.h"
 #include "db/sql/literals.h"
 #include "db/sql/needed_rows.h"
+#include "db/sql/result_columns.h"
 #include "db/sql/steps.h"
-#include "disk_adt/node_store.h"
 #include "util/refuse.h"
 
 namespace vor::db::sql {
@@ -52,90 +51,25 @@ bool eval_totals(const node& exprs, const tab& table, const row_scope* outer, da
     return true;
 }
 
-// The first row of each value of a column, ascending by value, and how many rows have it: its index
-// has them side by side. False when it has other rows than the table: a file is damaged.
-bool count_each(const tab& table, const xstring& column, id_list& firsts,
-                adt::vector<u64>& counts) {
-    id_list all, rows;
-    if (!table.find_id(column, disk::op_type::one_each, {}, {}, firsts) || !table.all_id(all) ||
-        !table.find_few(column, {}, {}, rows) || rows.size != all.size)
-        return false;
-    if (firsts.size == rows.size) firsts = rows;  // those of a unique column come by their ids
-    u64* from = rows.begin();
-    for (u64 i = 1; i <= firsts.size; ++i) {
-        u64* const to = i < firsts.size ? std::find(from, rows.end(), firsts[i]) : rows.end();
-        counts.push_back(to - from);
-        from = to;
-    }
-    return true;
-}
-
-// "group count(a) by b" of a whole table, of which all groups are wanted. False for anything else;
-// of floats, each NaN would be a value.
-bool eval_counts(disk::db& database, const tab& table, const node& select_one, step_list& steps,
-                 dataset& out) {
-    if (steps.empty() || steps.front().part.type != r_group ||
-        end_rows(database, table, select_one).are_enough(steps))
-        return false;
-    const node& group = steps.front().part;
-    const node* call = only(*child(group, r_expr)->first(), r_fn_expr);
-    const node* list = call && call->first()->text() == "count" ? child(*call, r_arg_lst) : nullptr;
-    const node* counted = list ? only(*list, r_field_name) : nullptr;
-    result_columns shown;
-    if (!counted || !shown.read(*child(select_one, r_exprs), table, nullptr) ||
-        shown.index_of(*counted) == dataset::npos || !shown.follow(group) || shown.names.size != 2)
-        return false;
-    const result_columns::column& key = shown.columns[0];
-    id_list firsts;
-    adt::vector<u64> counts;
-    adt::vector<val> values;
-    if (!key.table || key.type().is_float() || !count_each(table, key.stored, firsts, counts) ||
-        !table.select_from_id(key.stored, firsts, values))
-        return false;
-    out.names.swap(shown.names);
-    out.resize(firsts.size, 2);
-    for (u64 i = 0; i < firsts.size; ++i) {
-        out.row_at(i).id = dataset::no_row;
-        out.at(i, 0) = std::move(values[i]);
-        out.at(i, 1) = val(counts[i]);
-    }
-    steps.pop_front();
-    return true;
-}
-
-// Whether a step needs no column but those that it names, and leaves the others.
-bool names_what_it_needs(const step& s) {
-    switch (s.part.type) {
-        case r_order:
-        case r_rename:
-        case r_recompute:
-        case r_line_inner_expr:
-        case r_line_range_expr:
-        case r_exists_expr:
-        case r_expand_h:
-            return true;
-        default:
-            return false;
-    }
-}
-
 // Behind a group or project nothing is left but what these name. So of "select *" they need the
 // columns that are named up to there. False: all are needed.
 bool find_named(const node& exprs, const tab& table, const step_list& steps,
                 adt::vector<u64>& out) {
-    const auto last = std::find_if_not(steps.begin(), steps.end(), names_what_it_needs);
-    if (exprs.first()->type != r_all_expr || last == steps.end()) return false;
-    const node& part = last->part;
-    if (part.type != r_group && (part.type != r_project || has_literal(part, "except")))
+    const auto needs_others = [](const step_ptr& s) {
+        const effect does = s->does();
+        return s->leaves_named() || does == effect::distinct || does == effect::other;
+    };
+    const auto last = std::find_if(steps.begin(), steps.end(), needs_others);
+    if (exprs.first()->type != r_all_expr || last == steps.end() || !(*last)->leaves_named())
         return false;
     result_columns all;
     all.read(exprs, table, nullptr);
     for (auto next = steps.begin(); next != std::next(last); ++next)
-        all.add_named(next->part, all.names.size, out);
+        all.add_named((*next)->part, all.names.size, out);
     return out.size != 0;
 }
 
-// A select in front of its steps.
+// A select in front of its steps, and perhaps the first of these.
 bool eval_first(disk::db& database, const node& select_one, step_list& steps, dataset& out,
                 const row_scope* outer, const id_list* found) {
     out.clear();
@@ -147,39 +81,21 @@ bool eval_first(disk::db& database, const node& select_one, step_list& steps, da
     const bool finds_all = !found && !child(*child(select_one, r_where), r_where_cond);
     if (finds_all && eval_totals(exprs, *table, outer, out)) return true;
     if (said != util::lines_said()) return false;
-    if (finds_all && !outer && eval_counts(database, *table, select_one, steps, out)) return true;
+    end_rows ends(database, *table, select_one);
+    const bool are_enough = !found && !outer && ends.are_enough(steps);
+    if (finds_all && !outer && !are_enough && !steps.empty() &&
+        steps.front()->run_on(*table, exprs, out)) {
+        steps.pop_front();
+        return true;
+    }
     id_list ids;
     adt::vector<u64> named;
-    if (!find_needed_rows(database, *table, select_one, outer, steps, found, ids)) return false;
+    if (are_enough ? !ends.find(ids)
+                   : !find_needed_rows(database, *table, select_one, outer, steps, found, ids))
+        return false;
     const bool are_some = find_named(exprs, *table, steps, named);
     return select_exprs(exprs, {.table = table, .ids = &ids, .scope = outer}, out,
                         are_some ? &named : nullptr);
-}
-
-// Without rows there is nothing to make.
-bool store_as_table(disk::db& database, const node& into, const dataset& rows,
-                    std::unique_ptr<tab>& made) {
-    if (rows.cols() == 0) return util::refuse("a table needs a column.\n");
-    if (rows.empty()) return true;
-    const xstring name = fot_name(*child(into, r_table_name));
-    if (database.is_exists_tab(name)) return util::refuse("table named %.*s exists!\n", name);
-    made = new_table(database, name);
-    if (!made) return false;
-    disk::name_list columns;
-    for (const xstring& column : rows.names) columns.push_back(stored_name(column));
-    return made->make_of(rows, columns);
-}
-
-// The file has the names that an import looks for; the answer keeps its own.
-bool eval_export(const node& clause, dataset& set) {
-    const file_clause file(clause);
-    if (!file.is_named()) return false;
-    disk::name_list shown = set.names;
-    for (xstring& name : set.names) name = stored_name(name);
-    const bool done = file.hex ? set.export_csvs(file.path, file.separator, file.replace, false)
-                               : set.export_csv(file.path, file.separator, file.replace, false);
-    set.names.swap(shown);
-    return done;
 }
 
 // Whether a select shows a row for each one that its where finds.
@@ -243,18 +159,14 @@ bool select_exprs(const node& exprs, const row_source& rows, dataset& out,
 // A table that it makes joins the database when nothing can fail any more.
 bool eval_select(disk::db& database, const node& select, dataset& out, const row_scope* outer,
                  const id_list* found) {
-    const disk_adt::damage_watch damage;
     const node& first = select.type == r_select_one ? select : *select.first();
     step_list steps = steps_of(database, select, outer);
     if (!eval_first(database, first, steps, out, outer, found)) return false;
     std::unique_ptr<tab> made;
     for (; !steps.empty(); steps.pop_front()) {  // what a join has read goes with it
-        step& next = steps.front();
-        const bool done =
-            next.part.type == r_into_expr ? store_as_table(database, next.part, out, made)
-            : next.part.type == r_export  ? !damage.met() && eval_export(next.part, out)
-                                          : next.run(out, next.wanted);
-        if (!done) return false;
+        step& next = *steps.front();
+        if (!next.run(out, next.wanted)) return false;
+        if (std::unique_ptr<tab> table = next.take_table()) made = std::move(table);
     }
     return !made || database.insert_tab(std::move(made));
 }

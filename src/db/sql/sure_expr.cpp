@@ -142,13 +142,17 @@ bool suits_each(const node& part) {
                        [](const node& n) { return n.type == r_fn_expr && !is_row_function(n); });
 }
 
-bool never_fails(const node& expr, const type_finder& type_of) {
-    return sure_type(expr, type_of).is_valid();
-}
-
 val_info sure_type(const node& expr, const type_finder& type_of) {
     const util::muted quiet;
     return example_of(expr, type_of).kind();
+}
+
+val_info type_for_each_row(const node& expr, const type_finder& type_of) {
+    const auto is_logic = [](const node& n) {
+        return (n.type == r_lgc_or_expr || n.type == r_lgc_and_expr) && !n.single();
+    };
+    const bool names_columns = any_within(expr, [](const node& n) { return n.type == r_field; });
+    return names_columns && !any_within(expr, is_logic) ? sure_type(expr, type_of) : val_info();
 }
 
 bool is_sure_total(const node& expr, const type_finder& type_of) {

@@ -27,38 +27,28 @@ adt::vector<u64> at(const adt::vector<u64>& all, const adt::vector<u64>& places)
     return out;
 }
 
-// Whether the rows found earlier are still in front, or at the end: nothing stands in between.
-bool goes_on(const id_list& earlier, const id_list& ids, bool from_end) {
-    return earlier.size <= ids.size &&
-           std::equal(earlier.begin(), earlier.end(),
-                      from_end ? ids.end() - earlier.size : ids.begin());
-}
-
 }  // namespace
 
 // ---- What the steps do
 
 bool trial::add(step& next) {
-    const node& part = next.part;
     wanted = next.wanted;
-    if (is_random(part)) return false;
-    if (part.type == r_project || part.type == r_rename || part.type == r_recompute) {
+    const effect does = next.does();
+    if (is_random(next.part)) return false;
+    if (does == effect::columns || does == effect::values) {
         if (!changed) changed = shown;
-        return changed->follow(part);
+        return next.follow(*changed);
     }
-    if (changed && !shown.agree_on(part, *changed)) return false;
-    switch (part.type) {
-        case r_order:
+    if (changed && !shown.agree_on(next.part, *changed)) return false;
+    switch (does) {
+        case effect::order:
             return add_order(next);
-        case r_line_inner_expr:
+        case effect::filter:
             return add_filter(next);
-        case r_exists_expr:
-            has_join ? add_test(next) : add(next, exists);
-            return true;
-        case r_expand_h:
+        case effect::partners:
             return !changed && add_join(next);
-        case r_line_inter_expr:
-            return !child(part, r_expr) && add_distinct(next);
+        case effect::distinct:
+            return add_distinct(next);
         default:
             return false;
     }
@@ -70,7 +60,7 @@ void trial::add(step& next, stage& to) {
 }
 
 void trial::add_test(step& next) {
-    if (!has_join) tests.push_back({});
+    if (shown.joins.empty()) tests.push_back({});
     add(next, tests[tests.size - 1]);
 }
 
@@ -78,73 +68,48 @@ void trial::add_test(step& next) {
 // their order: the reason names the first one.
 bool trial::add_unsure() {
     if (may_fail || has_order()) return false;
-    test_exists_early();
-    may_fail = true;
-    return true;
+    test_slow_early();
+    return may_fail = true;
 }
 
-// From now on an exists is a test like others: what it finds is put in order afterwards.
-void trial::test_exists_early() {
-    for (step* next : exists.steps) add_test(*next);
-    exists = {};
+// From now on slow filters are tests like others: what they find is put in order afterwards.
+void trial::test_slow_early() {
+    for (step* next : slow.steps) add_test(*next);
+    slow = {};
 }
 
 bool trial::add_filter(step& filter) {
-    if (!suits_each(filter.part)) return false;
-    const auto type_here = [&](const xstring& name) { return shown.type_of(name); };
-    if (!never_fails(*child(filter.part, r_expr), type_here) && !add_unsure()) return false;
+    if (filter.is_slow() && shown.joins.empty()) return add(filter, slow), true;
+    const bool is_sure = filter.is_slow() || filter.never_fails(shown);
+    if (!is_sure && !(suits_each(filter.part) && add_unsure())) return false;
     add_test(filter);
     return true;
 }
 
-// Behind it the rows have the columns of their partners, too.
+// Slow filters in front stay there: a join that gets no row isn't refused.
 bool trial::add_join(step& join) {
-    const node& select = *child(join.part, r_select_one);
-    const node& mine = *child(join.part, r_field_name);
-    const tab* other = table_in(database, select);
-    const u64 key = shown.index_of(mine);
-    if (may_fail || !other || key == dataset::npos) return false;
-    result_columns theirs;
-    bool are_known = theirs.read(*child(select, r_exprs), *other, join.outer);
-    for (const step& next : steps_of(database, select, join.outer))
-        if (!(are_known = are_known && theirs.follow(next.part))) theirs = {};
-    const disk::val_info type = shown.columns[key].type();
-    const disk::val_info their_type =
-        are_known ? theirs.type_of(fot_name(next(mine, r_field_name))) : disk::val_info();
-    // A text beside dates or times is refused when it can't be read as one.
-    const bool may_be_text = !type.is_valid() || type.is_string();
-    const bool is_sure = !may_be_text || (their_type.is_valid() && !their_type.is_temporal());
-    if (!is_sure && !add_unsure()) return false;
-    // An exists in front stays there: a join that gets no row isn't refused.
-    test_exists_early();
-    const u64 their_key = are_known ? theirs.index_of(next(mine, r_field_name)) : dataset::npos;
-    joined = {};
-    if (key < own && their_key != dataset::npos)
-        joined = {shown.columns[key], theirs.columns[their_key]};
-    last_join = shown.names.size;
-    shown.add(theirs, are_known);
+    if (may_fail || !(join.never_fails(shown) || add_unsure())) return false;
+    test_slow_early();
     add_test(join);
-    has_join = true;
-    return true;
+    return join.follow(shown);
 }
 
 // One by columns of partners needs the joins, too.
 bool trial::add_order(step& next) {
     if (!shown.add_order(next.part, order)) return false;
     const auto is_theirs = [&](const node& key) {
-        return key.type == r_field_name && shown.index_of(key) >= own;
+        return key.type == r_field_name && shown.columns[shown.index_of(key)].source;
     };
     if (any_within(next.part, is_theirs))
         for (step* test : tests[tests.size - 1].steps)
-            if (test->part.type == r_expand_h) add(*test, orders);
+            if (test->does() == effect::partners) add(*test, orders);
     add(next, orders);
     by_partners = {};
     const node& first = *child(next.part, r_field_name);
     if (!is_theirs(first)) return true;
     order.by = {};
-    by_partners = joined;
-    by_partners.by = shown.columns[shown.index_of(first)];
-    return shown.index_of(first) >= last_join && by_partners.is_known();
+    by_partners = {shown.joins.back(), shown.columns[shown.index_of(first)]};
+    return by_partners.by.source == shown.joins.size() && by_partners.is_known();
 }
 
 // Of equal rows the first one stays: those that stay of the first rows do so of all.
@@ -152,7 +117,7 @@ bool trial::add_distinct(step& next) {
     const result_columns& now = changed ? *changed : shown;
     if (has_order() || wanted.from_end || wanted.most == step::everything || !now.are_all)
         return false;
-    test_exists_early();
+    test_slow_early();
     distinct.steps.push_back(&next);
     for (const result_columns::column& compared : now.columns)
         distinct.columns.push_back(compared.place);
@@ -160,83 +125,39 @@ bool trial::add_distinct(step& next) {
                        [&](u64 place) { return place < own; });
 }
 
-// ---- How many rows are tried
-
-// The last order as a where clause can find its first rows. It can't when no column stands there.
-first_wanted trial::first_in_order(u64 count) const {
-    first_wanted out = order;
-    out.descending = order.descending != wanted.from_end;
-    out.count = has_order() && !order.by.length ? step::everything : count;
-    return out;
-}
-
-// What the where finds: the first rows in the last order, and perhaps others.
-bool trial::find_first(u64 count, all_of* also, first_wanted& first, id_list& out) const {
-    first = first_in_order(count);
-    out.resize(0);
-    if (by_partners.by.table && count != step::everything) {
-        first_wanted few{many};
-        if (!select_where(database, table, where, out, outer, &few, also)) return false;
-        if (few.got_all) return true;  // sooner read than looked for among those of partners
-        out.resize(0);
-        if (id_list some; by_partners.find({count, first.descending}, some)) {
-            all_of partnered(table);
-            partnered.add(std::make_unique<row_list>(std::move(some)));
-            first.got_all = false;
-            if (!select_where(database, table, where, out, outer, nullptr, &partnered))
-                return false;
-            keep_in_order(partnered, out);
-            return true;
-        }
-    }
-    return select_where(database, table, where, out, outer, &first, also);
-}
+// ---- Finding the rows
 
 bool trial::find(all_of* also, id_list& out) {
-    // Rows found, however many pass.
     const bool tests_all = has_order() || may_fail || distinct.steps.size;
-    // When few rows don't tell, these steps take no less time on few columns.
-    const bool reads_all = distinct.steps.size || by_partners.by.table;
-    if (!tests_all) test_exists_early();
-    if (!(tests.size || exists.steps.size || distinct.steps.size)) {
-        first_wanted first = first_in_order(wanted.most);
-        return select_where(database, table, where, out, outer, &first) && keep_wanted(out);
-    }
-    const disk::portion enough = tests_all ? disk::portion() : wanted;
-    const u64 few = std::clamp<u64>(wanted.most, first_tried, many);
-    const bool is_page = wanted.most < 4 * many;  // for more, all rows may be needed anyway
-    const u64 at_first = is_page ? std::max(few, wanted.most) : few;
-    u64 count = may_fail || runs_once(where) ? step::everything : at_first;
-    id_list ids, earlier, passed;
-    for (u64 tried = 0;;) {
+    if (!tests_all) test_slow_early();
+    const u64 few = std::clamp<u64>(wanted.most, first_tried, many);  // sooner read than tried
+    for (u64 count = first_count();;) {
         first_wanted first;
-        earlier.swap(ids);
+        id_list ids;
         if (!find_first(count, also, first, ids)) return false;
-        if (first.got_all && (ids.size <= few || reads_all)) {  // sooner read than tried
-            out.swap(ids);
-            const bool has_filter = tests.size > u64(has_join);  // in front of joins
-            return !has_filter || !can_pay(out) || keep_passing(out);
-        }
-        if (!goes_on(earlier, ids, enough.from_end)) passed.size = tried = 0;
-        if (!add_passing(tests, ids, tried, enough, passed)) return false;
-        out = passed;
-        if (distinct.steps.size && !keep_different(out)) return false;
+        out = ids;
+        if (first.got_all && ids.size <= few) return true;
+        if (!keep_passing(tests, tests_all ? disk::portion() : wanted, out)) return false;
+        if (distinct.steps.size && !run(distinct, {}, out)) return false;
         if (first.got_all || out.size >= wanted.most) {
             if (!keep_wanted(out)) return false;
             if (out.size >= wanted.most) return true;
         }
         if (first.got_all) {
-            // Filters may have dropped all rows before an exists was asked: by a single one it
-            // tells why it fails.
+            // Tests may have dropped all rows before an exists was asked: by a single one it tells
+            // why it fails.
             if (!out.size && ids.size) out.push_back(ids[0]);
             return true;
         }
         count = std::max(next_count(ids, out.size), 2 * count);
-        if (reads_all && count > table.rows() / 16) count = step::everything;
-        if (count != step::everything) continue;
-        test_exists_early();  // few pass, so it wouldn't end before all others did
-        passed.size = tried = 0;
     }
+}
+
+u64 trial::first_count() const {
+    if (may_fail || runs_once(where)) return step::everything;
+    if (!(tests.size || slow.steps.size || distinct.steps.size)) return wanted.most;
+    // For more than some pages all rows may be needed anyway.
+    return wanted.most < 4 * many ? std::max<u64>(wanted.most, first_tried) : u64{many};
 }
 
 // As many as the part that passed suggests, in case it was a lucky one. In an order each row takes
@@ -254,57 +175,60 @@ u64 trial::next_count(const id_list& tried, u64 passed) const {
     return std::clamp<double>(likely, 2 * rows, 16 * rows);
 }
 
-bool trial::can_pay(const id_list& ids) {
-    return ids.size > many;
+// The last order as a where clause can find its first rows. It can't when no column stands there.
+first_wanted trial::first_in_order(u64 count) const {
+    first_wanted out = order;
+    out.descending = order.descending != wanted.from_end;
+    out.count = has_order() && !order.by.length ? step::everything : count;
+    return out;
 }
 
-// When the filter lets many of the first rows pass, all are read at once. So they are when it names
-// many columns.
-bool trial::keep_passing(id_list& ids) {
-    if (tests[0].columns.size * 2 > own) return true;
-    const u64 all = ids.size;
-    id_list passed;
-    u64 tried = 0;
-    ids.size = many;
-    if (!add_passing(tests, ids, tried, {}, passed)) return false;
-    ids.size = all;
-    if (passed.size > tried / 4) return true;
-    if (!add_passing(tests, ids, tried, {}, passed)) return false;
-    ids.swap(passed);
-    return true;
+// What the where finds: the first rows in the last order, and perhaps others.
+bool trial::find_first(u64 count, all_of* also, first_wanted& first, id_list& out) const {
+    if (by_partners.by.table && count != step::everything) {
+        first = {many};
+        if (!select_where(database, table, where, out, outer, &first, also)) return false;
+        if (first.got_all) return true;  // sooner read than looked for among those of partners
+        if (id_list some; by_partners.find({count, order.descending != wanted.from_end}, some)) {
+            all_of partnered(table);
+            partnered.add(std::make_unique<row_list>(std::move(some)));
+            return select_where(database, table, where, out, outer, nullptr, &partnered) &&
+                   (keep_in_order(partnered, out), true);
+        }
+    }
+    first = first_in_order(count);
+    return select_where(database, table, where, out, outer, &first, also);
 }
 
-// ---- What they leave
+// ---- What the steps leave
 
-// Adds the rows that pass all stages, from the first one on that wasn't tried yet, or from the last
-// one back, until there are enough. A portion at a time, in small memory that is used again.
-bool trial::add_passing(const stages& all, const id_list& ids, u64& tried, disk::portion enough,
-                        id_list& out) {
+// From the first row on or, from the end, from the last one back, until there are enough. A portion
+// at a time, in small memory that is used again.
+bool trial::keep_passing(const stages& all, disk::portion enough, id_list& ids) {
+    if (!all.size) return true;
     const auto [most, from_end] = enough;
-    id_list some;
-    adt::vector<u64> places;
-    if (from_end) std::reverse(out.begin(), out.end());
-    for (u64 count; tried < ids.size && out.size < most; tried += count) {
+    id_list passed, some;
+    for (u64 tried = 0, count; tried < ids.size && passed.size < most; tried += count) {
         count = std::min<u64>({ids.size - tried, std::max(most, 4 * tried), rows_tested});
         some.resize(count);
         std::copy_n(ids.begin() + (from_end ? ids.size - tried - count : tried), count,
                     some.begin());
         for (u64 i = 0; i < all.size && some.size; ++i) {
             const bool is_last = i + 1 == all.size;
-            const disk::portion needed{is_last ? most - out.size : step::everything, from_end};
-            if (!run(all[i], needed, some, places)) return false;
-            some = at(some, places);
+            const disk::portion needed{is_last ? most - passed.size : step::everything, from_end};
+            if (!run(all[i], needed, some)) return false;
         }
         if (from_end) std::reverse(some.begin(), some.end());
-        for (const u64 id : some) out.push_back(id);
+        for (const u64 id : some) passed.push_back(id);
     }
-    if (from_end) std::reverse(out.begin(), out.end());
+    if (from_end) std::reverse(passed.begin(), passed.end());
+    ids.swap(passed);
     return true;
 }
 
 // Of rows that passed: leaves those wanted, and perhaps some more, where they stand.
 bool trial::keep_wanted(id_list& ids) {
-    if (exists.steps.size) return keep_found(ids);
+    if (slow.steps.size) return keep_found(ids);
     const auto [most, from_end] = wanted;
     const u64 extra = ids.size - std::min(ids.size, most);
     // Some more are sooner read than put in order twice.
@@ -332,33 +256,39 @@ bool trial::keep_first(id_list& ids) {
     return true;
 }
 
-bool trial::put_in_order(id_list& ids) {
-    adt::vector<u64> places;
-    if (!run(orders, wanted, ids, places)) return false;
-    ids = at(ids, places);
-    return true;
-}
-
-// Those for which the exists finds something, from the first one in the order on.
+// Those that pass the slow filters, from the first one in the order on.
 bool trial::keep_found(id_list& ids) {
-    id_list in_order = ids, found;
+    id_list found = ids;
     stages last;
-    last.push_back(exists);
-    if (has_order()) {
-        adt::vector<u64> places;
-        if (!run(orders, {}, ids, places)) return false;
-        in_order = at(ids, places);
-    }
-    u64 tried = 0;
-    if (!add_passing(last, in_order, tried, wanted, found)) return false;
+    last.push_back(slow);
+    if ((has_order() && !run(orders, {}, found)) || !keep_passing(last, wanted, found))
+        return false;
     row_list kept(std::move(found));
     keep_in_order(kept, ids);
     return true;
 }
 
-bool trial::keep_different(id_list& ids) {
+bool trial::put_in_order(id_list& ids) {
+    return run(orders, wanted, ids);
+}
+
+bool trial::can_pay(const id_list& ids) {
+    return ids.size > many;
+}
+
+// When the filter lets many of the first rows pass, all are read at once. So they are when it names
+// many columns.
+bool trial::keep_passing(id_list& ids) {
+    if (tests[0].columns.size * 2 > own) return true;
+    id_list first;
+    while (first.size < many) first.push_back(ids[first.size]);
+    return keep_passing(tests, {}, first) &&
+           (first.size > many / 4 || keep_passing(tests, {}, ids));
+}
+
+bool trial::run(const stage& some, disk::portion needed, id_list& ids) {
     adt::vector<u64> places;
-    if (!run(distinct, {}, ids, places)) return false;
+    if (!run(some, needed, ids, places)) return false;
     ids = at(ids, places);
     return true;
 }

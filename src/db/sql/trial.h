@@ -60,19 +60,19 @@ private:
     bool add_order(step& order);
     bool add_distinct(step& distinct);
     bool add_unsure();
-    void test_exists_early();
-
-    first_wanted first_in_order(u64 count) const;
-    bool find_first(u64 count, all_of* also, first_wanted& first, id_list& out) const;
-    u64 next_count(const id_list& tried, u64 passed) const;
+    void test_slow_early();
 
     bool has_order() const { return order.keys != 0; }
-    bool add_passing(const stages& all, const id_list& ids, u64& tried, disk::portion enough,
-                     id_list& out);
+    u64 first_count() const;
+    u64 next_count(const id_list& tried, u64 passed) const;
+    first_wanted first_in_order(u64 count) const;
+    bool find_first(u64 count, all_of* also, first_wanted& first, id_list& out) const;
+
+    bool keep_passing(const stages& all, disk::portion enough, id_list& ids);
     bool keep_wanted(id_list& ids);
     bool keep_first(id_list& ids);
     bool keep_found(id_list& ids);
-    bool keep_different(id_list& ids);
+    bool run(const stage& some, disk::portion needed, id_list& ids);
     bool run(const stage& some, disk::portion needed, const id_list& ids, adt::vector<u64>& places);
 
     disk::db& database;
@@ -84,22 +84,19 @@ private:
     const u64 own;                          // so many of these columns are the table's
     std::optional<result_columns> changed;  // the same behind a project, rename or recompute
 
-    // Filters, joins, and any exists behind a join. From the first join on they are one stage: they
-    // may name its partners' columns.
+    // Filters, joins, and slow filters behind a join. From the first join on they are one stage:
+    // they may name its partners' columns.
     stages tests;
-    // It takes longer than other tests, but ends at the last row wanted: where the rows must be put
-    // in order, or all of them tested, that comes first.
-    stage exists;
+    // Slow filters: they end at the last row wanted, so where the rows must be put in order, or all
+    // of them tested, that comes first.
+    stage slow;
     stage orders;
-    stage distinct;  // the last step, without any order: of the rows that passed it leaves some
+    stage distinct;             // the last step, without any order
     disk::portion wanted;       // of the rows that the last step leaves
     first_wanted order = {};    // the last one
     partner_order by_partners;  // the same, where it begins with a column of partners
-    partner_order joined;       // the keys of the last join
-    u64 last_join = 0;          // its partners' columns stand from there on
     bool may_fail = false;  // a later row may be refused: all are tried, or that would go unseen
-    bool has_join = false;
-    dataset rows;  // that the steps run on
+    dataset rows;           // that the steps run on
 };
 
 }  // namespace vor::db::sql

@@ -1,0 +1,206 @@
+// inner on a > b    adj on a > _a    all_each on a != _a    all_each on distinct    first 10
+
+#include <algorithm>
+
+#include "db/key_table.h"
+#include "db/sql/expr.h"
+#include "db/sql/literals.h"
+#include "db/sql/narrowing.h"
+#include "db/sql/result_columns.h"
+#include "db/sql/steps.h"
+#include "db/sql/sure_expr.h"
+#include "disk_adt/row_set.h"
+#include "util/refuse.h"
+
+namespace vor::db::sql {
+
+using disk::val;
+using col = dataset::col;
+
+namespace {
+
+enum class verdict { no, yes, failed };
+
+bool is_true(const val& v) {
+    if (v.info() == disk::column_type<u8>::info) return u8(v) == 1;
+    return u64(val::val_x2u64(v, true)) == 1;
+}
+
+// The condition for one row. Columns of another row, if one is given, have a "_" in front.
+verdict test(const node& condition, const dataset& set, u64 row, const u64* other = nullptr) {
+    const row_scope mine{set, row};
+    const row_scope theirs{set, other ? *other : 0, true, &mine};
+    const row_source rows{
+        .set = &set, .from = row, .to = row + 1, .scope = other ? &theirs : &mine};
+    col result;
+    if (!eval_expr(condition, rows, result)) return verdict::failed;
+    return is_true(result.val_at(0)) ? verdict::yes : verdict::no;
+}
+
+bool eval_quietly(const node& condition, const row_source& rows, col& out) {
+    const util::muted quiet;
+    return eval_expr(condition, rows, out);
+}
+
+class inner_filter final : public step {
+public:
+    using step::step;
+
+    effect does() const override { return effect::filter; }
+
+    bool never_fails(const result_columns& columns) const override {
+        return sure_type(condition, columns.types()).is_valid();
+    }
+
+    bool narrow(narrowing& to) const override {
+        if (!never_fails(to.columns)) return false;
+        to.only_where(condition);
+        return true;
+    }
+
+    // A block of rows at once, which takes a quarter of the time, or where that doesn't work row by
+    // row.
+    bool run(dataset& set, disk::portion) override {
+        constexpr u64 block_rows = 1024;
+        const bool in_blocks = suits_each(condition);
+        adt::vector<u64> kept;
+        for (u64 row = 0; row < set.rows();) {
+            const u64 from = row, to = std::min(from + block_rows, set.rows());
+            const row_source block{.set = &set, .from = from, .to = to, .each = true};
+            col results;
+            const bool done = in_blocks && eval_quietly(condition, block, results);
+            for (; row < to; ++row) {
+                const verdict v = !done                                 ? test(condition, set, row)
+                                  : is_true(results.val_at(row - from)) ? verdict::yes
+                                                                        : verdict::no;
+                if (v == verdict::failed) return false;
+                if (v == verdict::yes) kept.push_back(row);
+            }
+        }
+        set.keep(kept);
+        return true;
+    }
+
+private:
+    const node& condition = *child(part, r_expr);
+};
+
+// Each row beside the one before it, whether that stays or not.
+class adjacent_filter final : public step {
+public:
+    using step::step;
+
+    bool run(dataset& set, disk::portion) override {
+        adt::vector<u64> kept;
+        for (u64 row = 0; row < set.rows(); ++row) {
+            const u64 before = row - 1;
+            const verdict v =
+                row ? test(*child(part, r_expr), set, row, &before) : verdict::yes;
+            if (v == verdict::failed) return false;
+            if (v == verdict::yes) kept.push_back(row);
+        }
+        set.keep(kept);
+        return true;
+    }
+};
+
+// Each row beside every one that stayed before it.
+class all_each_filter final : public step {
+public:
+    using step::step;
+
+    bool run(dataset& set, disk::portion) override {
+        adt::vector<u64> kept;
+        for (u64 row = 0; row < set.rows(); ++row) {
+            verdict v = verdict::yes;
+            for (const u64& other : kept) {
+                v = test(*child(part, r_expr), set, row, &other);
+                if (v == verdict::failed) return false;
+                if (v == verdict::no) break;
+            }
+            if (v == verdict::yes) kept.push_back(row);
+        }
+        set.keep(kept);
+        return true;
+    }
+};
+
+class distinct_filter final : public step {
+public:
+    using step::step;
+
+    effect does() const override { return effect::distinct; }
+    bool never_fails(const result_columns&) const override { return true; }
+
+    // Of equal rows the first stays. Rows with a NULL or NaN equal nothing.
+    bool run(dataset& set, disk::portion) override {
+        disk::key_table known(set.cols());
+        adt::vector<u64> kept;
+        for (u64 i = 0; i < set.rows(); ++i) {
+            const dataset::row& row = set.row_at(i);
+            const bool repeated = known.find_or_add(row.values.data, i) != disk::key_table::none;
+            if (!repeated || !row.val_all_eq(row)) kept.push_back(i);
+        }
+        set.keep(kept);
+        return true;
+    }
+
+    // An index has equal values side by side and the first row of each in front, so leaps from
+    // value to value find these. Also when all values differ, that takes less time than comparing
+    // them.
+    bool run_on(const disk::tab& table, const node& exprs, dataset& out) const override {
+        result_columns shown;
+        disk::name_list column;
+        disk::id_list firsts;
+        if (!shown.read(exprs, table, nullptr) || shown.names.size != 1 ||
+            !shown.columns[0].table ||
+            !table.find_id(shown.columns[0].stored, disk::op_type::one_each, {}, {}, firsts))
+            return false;
+        disk_adt::sort_ids(firsts);
+        column.push_back(shown.columns[0].stored);
+        if (!table.select_from_id(column, firsts, out)) return false;
+        out.names.swap(shown.names);
+        return true;
+    }
+};
+
+class range final : public step {
+public:
+    using step::step;
+
+    effect does() const override { return effect::places; }
+    bool never_fails(const result_columns&) const override { return true; }
+
+    // The first k for "first k", "nth k" and "range i k", the last k for "last k". In front of a
+    // "first 0" the steps run all the same.
+    disk::portion needed() const override {
+        const auto [from, to] = places_of(part, everything);
+        const bool from_end = has_literal(part, "last");
+        const u64 most = from_end ? to - from : to;
+        return most ? disk::portion{most, from_end} : disk::portion();
+    }
+
+    bool run(dataset& set, disk::portion) override {
+        const auto [from, to] = places_of(part, set.rows());
+        set.range(from + 1, to);
+        return true;
+    }
+};
+
+}  // namespace
+
+step_ptr inner_step(const step::place& at) {
+    return std::make_unique<inner_filter>(at);
+}
+step_ptr adjacent_step(const step::place& at) {
+    return std::make_unique<adjacent_filter>(at);
+}
+step_ptr all_each_step(const step::place& at) {
+    if (child(at.part, r_expr)) return std::make_unique<all_each_filter>(at);
+    return std::make_unique<distinct_filter>(at);
+}
+step_ptr range_step(const step::place& at) {
+    return std::make_unique<range>(at);
+}
+
+}  // namespace vor::db::sql

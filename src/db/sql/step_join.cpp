@@ -1,0 +1,96 @@
+// join (select * from u on cust == uid)    union (select a from u)
+
+#include <optional>
+
+#include "db/sql/evaluators.h"
+#include "db/sql/join_partners.h"
+#include "db/sql/narrowing.h"
+#include "db/sql/result_columns.h"
+#include "db/sql/steps.h"
+#include "util/refuse.h"
+
+namespace vor::db::sql {
+
+namespace {
+
+class joining final : public step {
+public:
+    using step::step;
+
+    effect does() const override { return effect::partners; }
+
+    bool run(dataset& set, disk::portion) override { return partners.join(set); }
+
+    bool follow(result_columns& columns) const override {
+        const u64 key = columns.index_of(mine);
+        if (!table_in(database, select) || key == dataset::npos) return false;
+        columns.join(shown(), {columns.columns[key], their_key()});
+        return true;
+    }
+
+    bool never_fails(const result_columns& columns) const override {
+        const u64 key = columns.index_of(mine);
+        if (key == dataset::npos) return false;
+        const disk::val_info a = columns.columns[key].type(), b = their_key().type();
+        return a.is_valid() && (b.is_valid() || a.is_numeric()) && always_compare(a, b);
+    }
+
+    // Only rows with a partner stay. Whatever is done to the partners, they are rows of their table
+    // that fulfil its where.
+    bool narrow(narrowing& to) const override {
+        if (!never_fails(to.columns) || !follow(to.columns) || !to.columns.are_all) return false;
+        narrowing::partners those(*table_in(database, select), to.columns.joins.back());
+        const node& where = *child(select, r_where);
+        if (child(where, r_where_cond)) (void)those.add(database, where);
+        to.joined.push_back(std::move(those));
+        return true;
+    }
+
+private:
+    // What the partners show; nothing where that isn't certain.
+    const result_columns& shown() const {
+        if (known) return *known;
+        result_columns columns;
+        const tab* table = table_in(database, select);
+        bool are_certain = table && columns.read(*child(select, r_exprs), *table, outer);
+        for (const step_ptr& next : steps_of(database, select, outer))
+            are_certain = are_certain && next->follow(columns);
+        if (!are_certain) columns = {};
+        columns.are_all = are_certain;
+        return known.emplace(std::move(columns));
+    }
+
+    result_columns::column their_key() const {
+        const u64 key = shown().index_of(theirs);
+        return key == dataset::npos ? result_columns::column() : shown().columns[key];
+    }
+
+    const node& select = *child(part, r_select_one);
+    const node& mine = *child(part, r_field_name);  // the names of the keys
+    const node& theirs = next(mine, r_field_name);
+    join_partners partners{database, part, outer};  // what it has read serves the next run
+    mutable std::optional<result_columns> known;
+};
+
+class uniting final : public step {
+public:
+    using step::step;
+
+    bool run(dataset& set, disk::portion) override {
+        dataset other;
+        return eval_select(database, *child(part, r_select_one), other, outer) &&
+               (set.join_v(std::move(other)) ||
+                util::refuse("union of rows with different types.\n"));
+    }
+};
+
+}  // namespace
+
+step_ptr join_step(const step::place& at) {
+    return std::make_unique<joining>(at);
+}
+step_ptr union_step(const step::place& at) {
+    return std::make_unique<uniting>(at);
+}
+
+}  // namespace vor::db::sql
