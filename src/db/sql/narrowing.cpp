@@ -85,61 +85,98 @@ bool narrowing::partners::add(disk::db& database, const node& condition) {
     return true;
 }
 
-// All parts between && must hold.
 void narrowing::only_where(const node& expr) {
+    add(expr, 0, *known);
+    for (u64 i = 0; i < joined.size(); ++i) add(expr, i + 1, *joined[i].known);
+}
+
+// What an expression tells of the rows of one source. False, without a change, when it is nothing.
+bool narrowing::add(const node& expr, u64 source, all_of& to) const {
     const node* at = &expr;
     while (at->single()) at = at->first();
-    if (at->type == r_lgc_and_expr || at->type == r_pri_expr)  // the one in ( )
-        for (const node& inner : children(*at)) only_where(inner);
-    if (at->type == r_eqt_expr || at->type == r_rlt_expr) add_comparison(*at);
-    if (at->type == r_fn_expr && at->first()->text() == "starts")
-        add_beginning(*child(*at, r_arg_lst));
+    switch (at->type) {
+        case r_pri_expr:
+            return add(*child(*at, r_expr), source, to);
+        case r_lgc_and_expr: {
+            bool any = false;
+            for (const node& part : children(*at)) any |= add(part, source, to);
+            return any;
+        }
+        case r_lgc_or_expr:
+            return add_any(*at, source, to);
+        case r_eqt_expr:
+        case r_rlt_expr:
+            return add_comparison(*at, source, to);
+        case r_fn_expr:
+            return at->first()->text() == "starts" &&
+                   add_beginning(*child(*at, r_arg_lst), source, to);
+        default:
+            return false;
+    }
+}
+
+// Each part must tell something.
+bool narrowing::add_any(const node& parts, u64 source, all_of& to) const {
+    const tab& table = source ? joined[source - 1].table : this->table;
+    auto any = std::make_unique<any_of>(table);
+    for (const node& part : children(parts)) {
+        if (part.type != r_lgc_and_expr) continue;
+        auto all = std::make_unique<all_of>(table);
+        if (!add(part, source, *all)) return false;
+        any->add(std::move(all));
+    }
+    to.add(std::move(any));
+    return true;
 }
 
 // a > 5, 5 < a
-void narrowing::add_comparison(const node& comparison) {
+bool narrowing::add_comparison(const node& comparison, u64 source, all_of& to) const {
     const node& left = *comparison.first();
     const char* sign = next(left, r_literal).start;
     const node& right = next(left, rule(left.type));
-    const bool is_turned = columns.stored_in(left) == dataset::npos;
-    const u64 column = columns.stored_in(is_turned ? right : left);
-    if (column == dataset::npos || *sign == '!' || right.next() != comparison.next()) return;
-    const val v = as_in(columns.columns[column].type(), constant_in(is_turned ? left : right));
-    if (v.is_null()) return;
+    const bool is_turned = !column_in(left, source);
+    const column* compared = column_in(is_turned ? right : left, source);
+    if (!compared || *sign == '!' || right.next() != comparison.next()) return false;
+    const val v = as_in(compared->type(), constant_in(is_turned ? left : right));
+    if (v.is_null()) return false;
     const bool is_outside = sign[1] != '=';
     bounds<val> wanted{&v, &v, is_outside, is_outside};
     if (*sign != '=') ((*sign == '<') != is_turned ? wanted.lo : wanted.hi) = nullptr;
-    only_with(column, wanted);
+    return add(*compared, wanted, to);
 }
 
 // starts(a, "x"): from "x" to the last text that begins so
-void narrowing::add_beginning(const node& arguments) {
+bool narrowing::add_beginning(const node& arguments, u64 source, all_of& to) const {
     const node& text = *arguments.first();
-    const u64 column = columns.stored_in(text);
-    if (column == dataset::npos) return;
-    const val_info type = columns.columns[column].type();
+    const column* compared = column_in(text, source);
+    if (!compared) return false;
+    const val_info type = compared->type();
     const val from = as_in(type, constant_in(next(text, r_expr)));
-    if (from.is_null()) return;
+    if (from.is_null()) return false;
     char last[256];
     std::memset(last, 0x7f, sizeof last);  // comes behind all others: adt/compare.h
     std::memcpy(last, from.text().data, from.text().length);
-    const val to = val::from_bytes(type, last, sizeof last);
-    only_with(column, bounds<val>{&from, &to});
+    const val end = val::from_bytes(type, last, sizeof last);
+    return add(*compared, {&from, &end}, to);
 }
 
-void narrowing::only_with(u64 column, const bounds<val>& wanted) {
-    const result_columns::column& c = columns.columns[column];
-    only_with(c, condition_reader{database, *c.table, nullptr}.within(c.stored, wanted));
+bool narrowing::add(const column& column, const bounds<val>& wanted, all_of& to) const {
+    to.add(condition_reader{database, *column.table, nullptr}.within(column.stored, wanted));
+    return true;
 }
 
-void narrowing::only_with(const column& column, condition_ptr next) {
-    (column.source ? joined[column.source - 1].known : known)->add(std::move(next));
+// The stored column of a source that a part names, if that is all it does.
+const column* narrowing::column_in(const node& part, u64 source) const {
+    const u64 at = columns.stored_in(part);
+    return at != dataset::npos && columns.columns[at].source == source ? &columns.columns[at]
+                                                                       : nullptr;
 }
 
 void narrowing::only_with(partners&& those) {
-    const column mine = those.keys.mine;
-    if (those.known->size() && mine.table && those.keys.theirs.table)
-        only_with(mine, std::make_unique<having_partner>(std::move(those)));
+    const column& mine = those.keys.mine;
+    if (!those.known->size() || !mine.table || !those.keys.theirs.table) return;
+    all_of& to = mine.source ? *joined[mine.source - 1].known : *known;
+    to.add(std::make_unique<having_partner>(std::move(those)));
 }
 
 std::unique_ptr<all_of> narrowing::take() {

@@ -36,7 +36,10 @@ public:
 
     // shown: what the select shows of the table.
     narrowing(disk::db& database, const tab& table, const result_columns& shown)
-        : columns(shown), database(database), known(std::make_unique<all_of>(table)) {}
+        : columns(shown),
+          database(database),
+          table(table),
+          known(std::make_unique<all_of>(table)) {}
 
     // ---- What a step tells
 
@@ -51,13 +54,18 @@ public:
     std::unique_ptr<all_of> take();
 
 private:
-    void add_comparison(const node& comparison);
-    void add_beginning(const node& arguments);
-    void only_with(const result_columns::column& column, condition_ptr next);
-    void only_with(u64 column, const disk::bounds<val>& wanted);
+    // source: as in result_columns::column
+    bool add(const node& expr, u64 source, all_of& to) const;
+    bool add_any(const node& parts, u64 source, all_of& to) const;
+    bool add_comparison(const node& comparison, u64 source, all_of& to) const;
+    bool add_beginning(const node& arguments, u64 source, all_of& to) const;
+    bool add(const result_columns::column& column, const disk::bounds<val>& wanted,
+             all_of& to) const;
+    const result_columns::column* column_in(const node& part, u64 source) const;
 
     disk::db& database;
-    std::unique_ptr<all_of> known;  // of the select's own rows
+    const tab& table;
+    std::unique_ptr<all_of> known;  // of its rows
 };
 
 // Null when the steps tell nothing.

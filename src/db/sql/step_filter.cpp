@@ -94,8 +94,7 @@ public:
         adt::vector<u64> kept;
         for (u64 row = 0; row < set.rows(); ++row) {
             const u64 before = row - 1;
-            const verdict v =
-                row ? test(*child(part, r_expr), set, row, &before) : verdict::yes;
+            const verdict v = row ? test(*child(part, r_expr), set, row, &before) : verdict::yes;
             if (v == verdict::failed) return false;
             if (v == verdict::yes) kept.push_back(row);
         }

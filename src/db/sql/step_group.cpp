@@ -101,8 +101,7 @@ public:
         id_list firsts;
         adt::vector<u64> counts;
         adt::vector<val> values;
-        if (!key.table || key.type().is_float() ||
-            !count_each(table, key.stored, firsts, counts) ||
+        if (!key.table || key.type().is_float() || !count_each(table, key.stored, firsts, counts) ||
             !table.select_from_id(key.stored, firsts, values))
             return false;
         out.names.swap(left.names);

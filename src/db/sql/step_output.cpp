@@ -45,9 +45,8 @@ public:
         if (damage.met() || !file.is_named()) return false;
         disk::name_list shown = set.names;
         for (xstring& name : set.names) name = stored_name(name);
-        const bool done = file.hex
-                              ? set.export_csvs(file.path, file.separator, file.replace, false)
-                              : set.export_csv(file.path, file.separator, file.replace, false);
+        const bool done = file.hex ? set.export_csvs(file.path, file.separator, file.replace, false)
+                                   : set.export_csv(file.path, file.separator, file.replace, false);
         set.names.swap(shown);
         return done;
     }

@@ -54,7 +54,8 @@ step_list steps_of(disk::db& database, const node& select, const row_scope* oute
         if (step_ptr next = make({database, outer, step_in(part)})) add(out, std::move(next));
     }
     // It takes what all steps of the first part leave.
-    if (const node* into = child(select, r_into_expr)) add(out, into_step({database, outer, *into}));
+    if (const node* into = child(select, r_into_expr))
+        add(out, into_step({database, outer, *into}));
     return out;
 }
 

@@ -28,8 +28,8 @@ bool suits_each(const node& part);
 using type_finder = std::function<disk::val_info(const adt::string::xstring& name)>;
 type_finder types_in(const disk::tab& table);
 
-// Whatever these columns and other rows hold, the expression has a value for each row or is NULL: the
-// type of these values, or one that is refused wherever theirs is. Not valid when it may fail.
+// Whatever these columns and other rows hold, the expression has a value for each row or is NULL:
+// the type of these values, or one that is refused wherever theirs is. Not valid when it may fail.
 disk::val_info sure_type(const node& expr, const type_finder& type_of);
 
 // The type of what is computed for each row alone; not valid for anything else. && and || aren't:

@@ -160,19 +160,20 @@ u64 trial::first_count() const {
     return wanted.most < 4 * many ? std::max<u64>(wanted.most, first_tried) : u64{many};
 }
 
-// As many as the part that passed suggests, in case it was a lucky one. In an order each row takes
-// so long that a large part of the table is sooner read as a whole. That isn't so of rows that lie
-// close together, as the newest do: then it may have been an unlucky part, too.
+// As many as the part that passed suggests, in case it was a lucky one. Without an order the ids of
+// all rows take less than another try. In one, each row takes so long that only a large part of the
+// table is sooner read as a whole. That isn't so of rows that lie close together, as the newest do:
+// then it may have been an unlucky part, too.
 u64 trial::next_count(const id_list& tried, u64 passed) const {
     const double rows = tried.size, unsure = std::sqrt(passed);
     const double likely = rows / std::max(passed - unsure, 0.1) * wanted.most;
-    if (has_order() && tried.size >= many) {
-        const auto [least, most] = std::minmax_element(tried.begin(), tried.end());
-        const bool are_close = *most - *least < 4 * tried.size;
-        const double needed = are_close ? rows / (passed + unsure + 1) * wanted.most : likely;
-        if (needed > table.rows() / 4) return step::everything;
-    }
-    return std::clamp<double>(likely, 2 * rows, 16 * rows);
+    const u64 next = std::clamp<double>(likely, 2 * rows, 16 * rows);
+    if (!has_order()) return next < table.rows() / 4 ? next : step::everything;
+    if (tried.size < many) return next;
+    const auto [least, most] = std::minmax_element(tried.begin(), tried.end());
+    const bool are_close = *most - *least < 4 * tried.size;
+    const double needed = are_close ? rows / (passed + unsure + 1) * wanted.most : likely;
+    return needed > table.rows() / 4 ? step::everything : next;
 }
 
 // The last order as a where clause can find its first rows. It can't when no column stands there.
