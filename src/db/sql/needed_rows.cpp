@@ -13,7 +13,15 @@ using disk::val;
 
 namespace {
 
+util::threshold few_rows{"rows that are sooner read than thought about", 64, 1};
 util::threshold far_page{"rows in front of a page that aren't read whole", 256, 1};
+
+// Whether the indexes know at once that the where has few rows.
+bool finds_few(disk::db& database, const tab& table, const node& where, id_list& out) {
+    const node* condition = child(where, r_where_cond);
+    const auto known = condition ? read_ahead(database, table, *condition) : nullptr;
+    return known && known->find(out, few_rows);
+}
 
 // Leaves those of a "first 10", "last 10", "nth 5" or "range 5 8".
 void keep_places(const node& range, id_list& ids) {
@@ -80,6 +88,7 @@ bool find_needed_rows(disk::db& database, const tab& table, const node& select_o
         if (found) return out = *found, true;
         return select_where(database, table, where, out, outer, nullptr, also.get());
     };
+    if (steps.empty()) return find_all();
     const bool has_range = std::any_of(steps.begin(), steps.end(), is_range);
     // A select that runs for each row of another finds few, mostly: no filter is worth a look.
     const bool has_filter = !outer && std::any_of(steps.begin(), steps.end(), drops_rows);
@@ -92,7 +101,10 @@ bool find_needed_rows(disk::db& database, const tab& table, const node& select_o
         steps.pop_front();
         return find_places(database, table, where, outer, *range, out);
     }
-    if (has_filter && !found) also = narrowed_by(steps, table, shown);
+    if (has_filter && !found) {
+        if (finds_few(database, table, where, out)) return true;
+        also = narrowed_by(steps, table, shown);
+    }
     if (has_range) {
         trial attempt(database, table, select_one, outer, shown);
         if (add_up_to_first(steps, attempt))

@@ -27,6 +27,13 @@ adt::vector<u64> at(const adt::vector<u64>& all, const adt::vector<u64>& places)
     return out;
 }
 
+// Whether the rows found earlier are still in front, or at the end: nothing stands in between.
+bool goes_on(const id_list& earlier, const id_list& ids, bool from_end) {
+    return earlier.size <= ids.size &&
+           std::equal(earlier.begin(), earlier.end(),
+                      from_end ? ids.end() - earlier.size : ids.begin());
+}
+
 }  // namespace
 
 // ---- What the steps do
@@ -130,14 +137,18 @@ bool trial::add_distinct(step& next) {
 bool trial::find(all_of* also, id_list& out) {
     const bool tests_all = has_order() || may_fail || distinct.steps.size;
     if (!tests_all) test_slow_early();
-    const u64 few = std::clamp<u64>(wanted.most, first_tried, many);  // sooner read than tried
-    for (u64 count = first_count();;) {
+    const disk::portion enough = tests_all ? disk::portion() : wanted;
+    const u64 few = std::clamp<u64>(wanted.most, first_tried, many);
+    id_list ids, earlier, passed;
+    for (u64 count = first_count(), tried = 0;;) {
         first_wanted first;
-        id_list ids;
+        earlier.swap(ids);
         if (!find_first(count, also, first, ids)) return false;
-        out = ids;
-        if (first.got_all && ids.size <= few) return true;
-        if (!keep_passing(tests, tests_all ? disk::portion() : wanted, out)) return false;
+        if (first.got_all && (ids.size <= few || by_partners.by.table))  // sooner read than tried
+            return out.swap(ids), true;
+        if (!goes_on(earlier, ids, enough.from_end)) passed.size = tried = 0;
+        if (!add_passing(tests, ids, tried, enough, passed)) return false;
+        out = passed;
         if (distinct.steps.size && !run(distinct, {}, out)) return false;
         if (first.got_all || out.size >= wanted.most) {
             if (!keep_wanted(out)) return false;
@@ -154,26 +165,25 @@ bool trial::find(all_of* also, id_list& out) {
 }
 
 u64 trial::first_count() const {
-    if (may_fail || runs_once(where)) return step::everything;
     if (!(tests.size || slow.steps.size || distinct.steps.size)) return wanted.most;
+    if (may_fail || runs_once(where)) return step::everything;
     // For more than some pages all rows may be needed anyway.
     return wanted.most < 4 * many ? std::max<u64>(wanted.most, first_tried) : u64{many};
 }
 
-// As many as the part that passed suggests, in case it was a lucky one. Without an order the ids of
-// all rows take less than another try. In one, each row takes so long that only a large part of the
-// table is sooner read as a whole. That isn't so of rows that lie close together, as the newest do:
-// then it may have been an unlucky part, too.
+// As many as the part that passed suggests, in case it was a lucky one. In an order each row takes
+// so long that a large part of the table is sooner read as a whole. That isn't so of rows that lie
+// close together, as the newest do: then it may have been an unlucky part, too.
 u64 trial::next_count(const id_list& tried, u64 passed) const {
     const double rows = tried.size, unsure = std::sqrt(passed);
     const double likely = rows / std::max(passed - unsure, 0.1) * wanted.most;
-    const u64 next = std::clamp<double>(likely, 2 * rows, 16 * rows);
-    if (!has_order()) return next < table.rows() / 4 ? next : step::everything;
-    if (tried.size < many) return next;
-    const auto [least, most] = std::minmax_element(tried.begin(), tried.end());
-    const bool are_close = *most - *least < 4 * tried.size;
-    const double needed = are_close ? rows / (passed + unsure + 1) * wanted.most : likely;
-    return needed > table.rows() / 4 ? step::everything : next;
+    if (has_order() && tried.size >= many) {
+        const auto [least, most] = std::minmax_element(tried.begin(), tried.end());
+        const bool are_close = *most - *least < 4 * tried.size;
+        const double needed = are_close ? rows / (passed + unsure + 1) * wanted.most : likely;
+        if (needed > table.rows() / 4) return step::everything;
+    }
+    return std::clamp<double>(likely, 2 * rows, 16 * rows);
 }
 
 // The last order as a where clause can find its first rows. It can't when no column stands there.
@@ -203,27 +213,27 @@ bool trial::find_first(u64 count, all_of* also, first_wanted& first, id_list& ou
 
 // ---- What the steps leave
 
-// From the first row on or, from the end, from the last one back, until there are enough. A portion
-// at a time, in small memory that is used again.
-bool trial::keep_passing(const stages& all, disk::portion enough, id_list& ids) {
-    if (!all.size) return true;
+// Adds the rows that pass all stages, from the first one on that wasn't tried yet, or from the last
+// one back, until there are enough. A portion at a time, in small memory that is used again.
+bool trial::add_passing(const stages& all, const id_list& ids, u64& tried, disk::portion enough,
+                        id_list& out) {
     const auto [most, from_end] = enough;
-    id_list passed, some;
-    for (u64 tried = 0, count; tried < ids.size && passed.size < most; tried += count) {
+    id_list some;
+    if (from_end) std::reverse(out.begin(), out.end());
+    for (u64 count; tried < ids.size && out.size < most; tried += count) {
         count = std::min<u64>({ids.size - tried, std::max(most, 4 * tried), rows_tested});
         some.resize(count);
         std::copy_n(ids.begin() + (from_end ? ids.size - tried - count : tried), count,
                     some.begin());
         for (u64 i = 0; i < all.size && some.size; ++i) {
             const bool is_last = i + 1 == all.size;
-            const disk::portion needed{is_last ? most - passed.size : step::everything, from_end};
+            const disk::portion needed{is_last ? most - out.size : step::everything, from_end};
             if (!run(all[i], needed, some)) return false;
         }
         if (from_end) std::reverse(some.begin(), some.end());
-        for (const u64 id : some) passed.push_back(id);
+        for (const u64 id : some) out.push_back(id);
     }
-    if (from_end) std::reverse(passed.begin(), passed.end());
-    ids.swap(passed);
+    if (from_end) std::reverse(out.begin(), out.end());
     return true;
 }
 
@@ -259,11 +269,12 @@ bool trial::keep_first(id_list& ids) {
 
 // Those that pass the slow filters, from the first one in the order on.
 bool trial::keep_found(id_list& ids) {
-    id_list found = ids;
+    id_list in_order = ids, found;
+    if (has_order() && !run(orders, {}, in_order)) return false;
     stages last;
     last.push_back(slow);
-    if ((has_order() && !run(orders, {}, found)) || !keep_passing(last, wanted, found))
-        return false;
+    u64 tried = 0;
+    if (!add_passing(last, in_order, tried, wanted, found)) return false;
     row_list kept(std::move(found));
     keep_in_order(kept, ids);
     return true;
@@ -281,10 +292,16 @@ bool trial::can_pay(const id_list& ids) {
 // many columns.
 bool trial::keep_passing(id_list& ids) {
     if (tests[0].columns.size * 2 > own) return true;
-    id_list first;
-    while (first.size < many) first.push_back(ids[first.size]);
-    return keep_passing(tests, {}, first) &&
-           (first.size > many / 4 || keep_passing(tests, {}, ids));
+    const u64 all = ids.size;
+    id_list passed;
+    u64 tried = 0;
+    ids.size = many;
+    if (!add_passing(tests, ids, tried, {}, passed)) return false;
+    ids.size = all;
+    if (passed.size > tried / 4) return true;
+    if (!add_passing(tests, ids, tried, {}, passed)) return false;
+    ids.swap(passed);
+    return true;
 }
 
 bool trial::run(const stage& some, disk::portion needed, id_list& ids) {

@@ -68,7 +68,8 @@ private:
     first_wanted first_in_order(u64 count) const;
     bool find_first(u64 count, all_of* also, first_wanted& first, id_list& out) const;
 
-    bool keep_passing(const stages& all, disk::portion enough, id_list& ids);
+    bool add_passing(const stages& all, const id_list& ids, u64& tried, disk::portion enough,
+                     id_list& out);
     bool keep_wanted(id_list& ids);
     bool keep_first(id_list& ids);
     bool keep_found(id_list& ids);
