@@ -98,16 +98,11 @@ private:
 // Whether a step leaves the rows of each key as it would without all others, and can't be refused
 // at one of them. columns: what stands in front of it; then what it leaves.
 bool suits_each_key(const step& next, result_columns& columns) {
-    switch (next.does()) {
-        case effect::columns:
-        case effect::values:
-        case effect::order:
-        case effect::filter:
-        case effect::groups:  // the key is one of theirs, or no stored column any more
-            return !is_random(next.part) && next.never_fails(columns) && next.follow(columns);
-        default:
-            return false;
-    }
+    const effect does = next.does();
+    const bool looks_at_all =
+        does == effect::distinct || does == effect::places || does == effect::other;
+    return !looks_at_all && !is_random(next.part) && next.never_fails(columns) &&
+           next.follow(columns);
 }
 
 }  // namespace

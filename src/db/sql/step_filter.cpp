@@ -85,39 +85,25 @@ private:
     const node& condition = *child(part, r_expr);
 };
 
-// Each row beside the one before it, whether that stays or not.
-class adjacent_filter final : public step {
+// adj: each row beside the one before it, whether that stays or not. all_each: beside every one
+// that stayed before it.
+class comparing_filter final : public step {
 public:
     using step::step;
 
     bool run(dataset& set, disk::portion) override {
-        adt::vector<u64> kept;
-        for (u64 row = 0; row < set.rows(); ++row) {
-            const u64 before = row - 1;
-            const verdict v = row ? test(*child(part, r_expr), set, row, &before) : verdict::yes;
-            if (v == verdict::failed) return false;
-            if (v == verdict::yes) kept.push_back(row);
-        }
-        set.keep(kept);
-        return true;
-    }
-};
-
-// Each row beside every one that stayed before it.
-class all_each_filter final : public step {
-public:
-    using step::step;
-
-    bool run(dataset& set, disk::portion) override {
-        adt::vector<u64> kept;
+        const bool is_adjacent = part.type == r_line_adj_expr;
+        adt::vector<u64> kept, before;
         for (u64 row = 0; row < set.rows(); ++row) {
             verdict v = verdict::yes;
-            for (const u64& other : kept) {
+            for (const u64& other : is_adjacent ? before : kept) {
                 v = test(*child(part, r_expr), set, row, &other);
-                if (v == verdict::failed) return false;
-                if (v == verdict::no) break;
+                if (v != verdict::yes) break;
             }
+            if (v == verdict::failed) return false;
             if (v == verdict::yes) kept.push_back(row);
+            before.resize(1);
+            before[0] = row;
         }
         set.keep(kept);
         return true;
@@ -129,7 +115,6 @@ public:
     using step::step;
 
     effect does() const override { return effect::distinct; }
-    bool never_fails(const result_columns&) const override { return true; }
 
     // Of equal rows the first stays. Rows with a NULL or NaN equal nothing.
     bool run(dataset& set, disk::portion) override {
@@ -168,7 +153,6 @@ public:
     using step::step;
 
     effect does() const override { return effect::places; }
-    bool never_fails(const result_columns&) const override { return true; }
 
     // The first k for "first k", "nth k" and "range i k", the last k for "last k". In front of a
     // "first 0" the steps run all the same.
@@ -191,12 +175,9 @@ public:
 step_ptr inner_step(const step::place& at) {
     return std::make_unique<inner_filter>(at);
 }
-step_ptr adjacent_step(const step::place& at) {
-    return std::make_unique<adjacent_filter>(at);
-}
-step_ptr all_each_step(const step::place& at) {
-    if (child(at.part, r_expr)) return std::make_unique<all_each_filter>(at);
-    return std::make_unique<distinct_filter>(at);
+step_ptr comparing_step(const step::place& at) {
+    if (!child(at.part, r_expr)) return std::make_unique<distinct_filter>(at);
+    return std::make_unique<comparing_filter>(at);
 }
 step_ptr range_step(const step::place& at) {
     return std::make_unique<range>(at);

@@ -10,8 +10,8 @@ constexpr struct {
 } kinds[] = {
     {r_order, order_step},
     {r_line_inner_expr, inner_step},
-    {r_line_adj_expr, adjacent_step},
-    {r_line_inter_expr, all_each_step},
+    {r_line_adj_expr, comparing_step},
+    {r_line_inter_expr, comparing_step},
     {r_line_range_expr, range_step},
     {r_exists_expr, exists_step},
     {r_expand_h, join_step},

@@ -84,7 +84,7 @@ public:
 
     // Runs on all rows of a table, of which a select shows these expressions, where an index knows
     // the answer. Else false, without a change.
-    virtual bool run_on(const disk::tab&, const node& /*exprs*/, dataset&) const { return false; }
+    virtual bool run_on(const disk::tab&, const node&, dataset&) const { return false; }
 
     disk::db& database;
     const row_scope* const outer;
@@ -103,7 +103,7 @@ step_list steps_of(disk::db& database, const node& select, const row_scope* oute
 
 using make_step = step_ptr(const step::place& at);
 make_step order_step;
-make_step inner_step, adjacent_step, all_each_step, range_step;  // step_filter.cpp
+make_step inner_step, comparing_step, range_step;  // step_filter.cpp
 make_step exists_step;
 make_step join_step, union_step;
 make_step project_step, rename_step, recompute_step;  // step_columns.cpp
