@@ -4,6 +4,7 @@
 
 #include "db/sql/expr.h"
 #include "db/sql/literals.h"
+#include "db/sql/narrowing.h"
 #include "db/sql/result_columns.h"
 #include "db/sql/steps.h"
 #include "db/sql/sure_expr.h"
@@ -44,6 +45,11 @@ public:
 
     bool never_fails(const result_columns& columns) const override {
         return is_sure_total(total, columns.types());
+    }
+
+    // Behind it only its keys can be named: whoever drops one drops all rows that have it.
+    bool narrow(narrowing& to) const override {
+        return never_fails(to.columns) && follow(to.columns);
     }
 
     bool follow(result_columns& columns) const override {

@@ -109,7 +109,8 @@ private:
         const std::string name = any().name, other = any().name;
         return word({" project except " + name, " project g, f, " + name, " rename a " + name,
                      " rename " + name + " z", " recompute " + name + " = " + other,
-                     " recompute b = a * 2, " + name + " = b", " all_each on distinct"});
+                     " recompute b = a * 2, " + name + " = b", " all_each on distinct",
+                     " group max(k) as k by " + name + ", " + other});
     }
 
     std::string join() {
