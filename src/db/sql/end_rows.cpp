@@ -27,9 +27,9 @@ bool are_unclear(const tab& table, const xstring& column, const id_list& ids) {
 
 }  // namespace
 
-bool end_rows::are_enough(const step_list& steps) {
-    const bool are = add_groups(steps) || (add_extremes(exprs) && orders.size);
-    return are && !runs_once(where);
+bool end_rows::find(const step_list& steps, id_list& out) {
+    const bool are_enough = add_groups(steps) || (add_extremes(exprs) && orders.size);
+    return are_enough && !runs_once(where) && (groups ? find_groups(out) : find_extremes(out));
 }
 
 // False when anything else is taken from the rows.
@@ -69,15 +69,16 @@ bool end_rows::add_groups(const step_list& steps) {
 }
 
 bool end_rows::find_extremes(id_list& out) const {
+    id_list all;
     for (first_wanted first : orders) {
         id_list ids, both;
         if (!select_where(database, table, where, ids, nullptr, &first)) return false;
         if (first.got_all) return out.swap(ids), true;
-        if (are_unclear(table, first.by, ids))
-            return select_where(database, table, where, out, nullptr);
-        tab::id_or(out, ids, both, false);
-        out.swap(both);
+        if (are_unclear(table, first.by, ids)) return false;
+        tab::id_or(all, ids, both, false);
+        all.swap(both);
     }
+    out.swap(all);
     return true;
 }
 
@@ -93,7 +94,7 @@ bool end_rows::find_groups(id_list& out) const {
         sort_values(values);
         if (first.got_all || values.size > groups) return out.swap(ids), true;
     }
-    return select_where(database, table, where, out, nullptr);
+    return false;
 }
 
 }  // namespace vor::db::sql

@@ -19,11 +19,9 @@ public:
           exprs(*child(select_one, r_exprs)),
           where(*child(select_one, r_where)) {}
 
-    // Whether the select and its first steps are of this kind.
-    bool are_enough(const step_list& steps);
-
-    // Finds them, and perhaps others.
-    bool find(id_list& out) const { return groups ? find_groups(out) : find_extremes(out); }
+    // Finds them, and perhaps others. False when the select and its first steps aren't of this
+    // kind, when a look at all rows takes less time, or after a message, when the where is refused.
+    bool find(const step_list& steps, id_list& out);
 
 private:
     bool add_extremes(const node& part);

@@ -78,20 +78,19 @@ bool eval_first(disk::db& database, const node& select_one, step_list& steps, da
     const tab* table = table_of(database, select_one);
     if (!table) return false;
     const u64 said = util::lines_said();
-    const bool finds_all = !found && !child(*child(select_one, r_where), r_where_cond);
-    if (finds_all && eval_totals(exprs, *table, outer, out)) return true;
+    const bool is_whole = !found && !child(*child(select_one, r_where), r_where_cond);
+    if (is_whole && eval_totals(exprs, *table, outer, out)) return true;
+    id_list ids;
+    adt::vector<u64> named;
+    const bool are_known =
+        !found && !outer && end_rows(database, *table, select_one).find(steps, ids);
     if (said != util::lines_said()) return false;
-    end_rows ends(database, *table, select_one);
-    const bool are_enough = !found && !outer && ends.are_enough(steps);
-    if (finds_all && !outer && !are_enough && !steps.empty() &&
+    if (is_whole && !are_known && !outer && !steps.empty() &&
         steps.front()->run_on(*table, exprs, out)) {
         steps.pop_front();
         return true;
     }
-    id_list ids;
-    adt::vector<u64> named;
-    if (are_enough ? !ends.find(ids)
-                   : !find_needed_rows(database, *table, select_one, outer, steps, found, ids))
+    if (!are_known && !find_needed_rows(database, *table, select_one, outer, steps, found, ids))
         return false;
     const bool are_some = find_named(exprs, *table, steps, named);
     return select_exprs(exprs, {.table = table, .ids = &ids, .scope = outer}, out,
