@@ -3,7 +3,6 @@
 #include <arpa/inet.h>
 #include <fcntl.h>
 #include <netinet/in.h>
-#include <netinet/tcp.h>
 #include <sys/epoll.h>
 #include <sys/prctl.h>
 #include <sys/resource.h>
@@ -18,7 +17,6 @@
 #include <cstring>
 #include <ctime>
 #include <new>
-#include <thread>
 
 #include "server/mtp.h"
 #include "server/sql_s_filter.h"
@@ -118,26 +116,19 @@ bool event_loop::start() {
 }
 
 bool event_loop::listen() {
-    set_option(listener.number, SO_REUSEADDR, 0, "reuseaddr");
+    // Connections of the server before this one can keep the port for a minute: only one that still
+    // listens there is in the way.
+    set_option(listener.number, SO_REUSEADDR, 1, "reuseaddr");
     set_option(listener.number, SO_RCVBUF, socket_buffer, "rcvbuf");
     set_option(listener.number, SO_SNDBUF, socket_buffer, "sndbuf");
     set_option(listener.number, SO_KEEPALIVE, 1, "keepalive");
-    // Its connections have it from here: one that the server ends keeps the port until the client
-    // has all that was sent. Otherwise no other server could start for a minute.
-    constexpr int no_wait = -1;
-    ::setsockopt(listener.number, IPPROTO_TCP, TCP_LINGER2, &no_wait, sizeof no_wait);
     sockaddr_in address = {};
     address.sin_family = AF_INET;
     address.sin_port = htons(port);
     address.sin_addr.s_addr = htonl(INADDR_ANY);
-    // Clients of the server before this one may only just be hearing of its end.
-    const auto patience_ends = mtp::clock::now() + 1s;
-    while (::bind(listener.number, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0) {
-        if (errno != EADDRINUSE || mtp::clock::now() > patience_ends) {
-            std::perror("bind error!\n");
-            return false;
-        }
-        std::this_thread::sleep_for(10ms);
+    if (::bind(listener.number, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0) {
+        std::perror("bind error!\n");
+        return false;
     }
     if (::listen(listener.number, backlog) != 0) {
         std::printf("listen error %s!\n", std::strerror(errno));

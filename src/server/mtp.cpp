@@ -1,8 +1,6 @@
 #include "server/mtp.h"
 
 #include <linux/sockios.h>
-#include <netinet/in.h>
-#include <netinet/tcp.h>
 #include <sys/epoll.h>
 #include <sys/ioctl.h>
 #include <sys/socket.h>
@@ -122,9 +120,6 @@ void mtp::give_back(slot& s) {
 void mtp::let_go(slot& s) {
     const int number = static_cast<int>(s.peer.sid);
     if (!s.peer.open) {
-        // Who takes nothing more of his reply keeps the port no longer than this.
-        constexpr unsigned patience_ms = 10'000;
-        ::setsockopt(number, IPPROTO_TCP, TCP_USER_TIMEOUT, &patience_ms, sizeof patience_ms);
         s.calls = 0;
         ::close(number);
         return;

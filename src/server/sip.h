@@ -17,8 +17,8 @@ struct sip {
     std::atomic<bool> open = false;
 };
 
-// Nobody is connected from here on; prints the socket's number. The dispatcher closes it when it
-// lets go of the slot (server/mtp.h).
+// Ends the connection, if it is there, and prints its number. The number itself stays taken until
+// the dispatcher lets go of the slot (server/mtp.h).
 void close_sid(sip& peer);
 
 }  // namespace vor

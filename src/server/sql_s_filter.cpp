@@ -1,7 +1,5 @@
 #include "server/sql_s_filter.h"
 
-#include <poll.h>
-
 #include <cstdio>
 #include <cstring>
 #include <new>
@@ -90,9 +88,6 @@ bool sql_s_cp::cp(xstring& reply) {
     if (wire::state_of(frame) == wire::state::close) {
         const xstring who = session.peer.logged_in ? session.peer.ip : xstring();
         std::printf("close by client: %.*s.\n", static_cast<int>(who.length), who.data);
-        // Its end is on the way. Were both to end at once, the port would be kept for a minute.
-        pollfd socket{static_cast<int>(session.peer.sid), POLLRDHUP, 0};
-        ::poll(&socket, 1, 10);
         return session.leave();
     }
     if (session.peer.logged_in) {

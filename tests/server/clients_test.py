@@ -1,6 +1,5 @@
 """Many clients, and rude ones: whatever they do, the server goes on and the data stays whole."""
 
-import contextlib
 import resource
 import socket
 import threading
@@ -75,8 +74,7 @@ class ClientsTest(ServerTest):
         self.assertEqual({client.run('drop table t0')[4] for client in clients}, {0, 1})
         server.end()
         server = self.start(2, 4)
-        with contextlib.suppress(BrokenPipeError):  # the end may come before connect is done
-            self.assertEqual(self.client(logged_in=False).ask(login()), b'')
+        self.assertEqual(self.client(logged_in=False).ask(login()), b'')
         self.assertIsNotNone(server.wait_for('connection sid = '))
 
     def test_slow_readers(self):

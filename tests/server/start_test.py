@@ -201,6 +201,7 @@ class StartTest(ServerTest):
     def test_port_is_free_after_the_end(self):
         """Whoever was connected. An answer that nobody has read yet arrives all the same."""
         server = self.start()
+        self.client(window=4096).send(text('select seq(500000) as n'))  # never reads the answer
         for _ in range(5):
             late, *others = [self.client() for _ in range(20)]
             whole = late.run('select seq(2000) as n')
