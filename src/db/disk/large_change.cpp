@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <mutex>
 #include <optional>
+#include <shared_mutex>
 #include <utility>
 
 #include "db/disk/tab_fd.h"
@@ -68,6 +69,9 @@ bool large_change::run(bool others_read) {
     {
         std::optional<util::fair_lock::with_readers> readers;
         if (others_read) readers.emplace(table.lock);
+        // The journal isn't written out meanwhile: that would wait for a column, and all changes of
+        // other tables for it.
+        const std::shared_lock others_change(table.owner.changing);
         if (!build(contents)) return false;
     }
     const std::unique_lock nobody_changes(table.owner.changing);
