@@ -14,25 +14,31 @@ constexpr fair_lock::clock::duration long_time = 500ms;
 
 void fair_lock::lock() {
     std::unique_lock hold(mutex);
+    go_in_alone(hold, owner::none);
+}
+
+// As soon as no reader is inside, and nobody or this writer himself has the lock.
+void fair_lock::go_in_alone(std::unique_lock<std::mutex>& hold, owner before) {
     if (waiting_writers++ == 0) waiting_since = clock::now();
-    while (!is_free()) {
+    while (!is_free(before)) {
         writer_goes.wait(hold);
         writer_called = false;
     }
     --waiting_writers;
     waiting_since = clock::now();
-    writing = true;
+    writer = owner::alone;
 }
 
 bool fair_lock::try_lock() {
     const std::lock_guard hold(mutex);
     if (!is_free()) return false;
-    return writing = true;
+    writer = owner::alone;
+    return true;
 }
 
 void fair_lock::unlock() {
     const std::lock_guard hold(mutex);
-    writing = false;
+    writer = owner::none;
     if (!waiting_readers.empty()) {
         const clock::time_point now = clock::now();
         for (waiting_reader* r : waiting_readers) {
@@ -47,26 +53,21 @@ void fair_lock::unlock() {
 // Nobody waits for the writers behind him.
 void fair_lock::let_readers_in() {
     const std::lock_guard hold(mutex);
-    kept = lent = true;
-    writing = false;
+    writer = owner::with_readers;
     readers_go.notify_all();
 }
 
 void fair_lock::wait_for_readers() {
     std::unique_lock hold(mutex);
-    lent = false;
-    ++waiting_writers;
-    waiting_since = clock::now();
-    while (!readers.empty()) others_left.wait(hold);
-    --waiting_writers;
-    waiting_since = clock::now();
-    kept = false;
-    writing = true;
+    writer = owner::waits_for_readers;
+    waiting_since = clock::now();  // so far, nobody inside has been waited for
+    go_in_alone(hold, owner::waits_for_readers);
 }
 
 // Until he comes, others may have had the lock several times: calling a second one for each of them
 // would take longer than most statements.
 void fair_lock::call_writer() {
+    if (is_free(owner::waits_for_readers)) return writer_goes.notify_all();  // he is one of them
     if (writer_called || !waiting_writers || !is_free()) return;
     writer_called = true;
     writer_goes.notify_one();
@@ -89,15 +90,19 @@ fair_lock::clock::time_point fair_lock::end_of_patience(const waiting_reader& se
     return std::max(self.gives_way_until, since + std::max(long_time, since - waiting_since));
 }
 
+bool fair_lock::keeps_readers_out() const {
+    return writer == owner::alone || (waiting_writers && writer != owner::with_readers);
+}
+
 void fair_lock::lock_shared(clock::time_point gives_way_until) {
     std::unique_lock hold(mutex);
     // So going in asks for no memory: writers would wait for ever for a reader who was called.
     readers.reserve(readers.size() + waiting_readers.size() + 1);
-    if (writing || (waiting_writers && !lent)) {
+    if (keeps_readers_out()) {
         waiting_reader self{gives_way_until};
         waiting_readers.push_back(&self);
-        while (writing || (waiting_writers && !lent && !self.called)) {
-            if (writing) {
+        while (!self.called && keeps_readers_out()) {
+            if (writer == owner::alone) {
                 readers_go.wait(hold);
                 continue;
             }
@@ -105,7 +110,7 @@ void fair_lock::lock_shared(clock::time_point gives_way_until) {
             if (end <= clock::now()) break;
             readers_go.wait_until(hold, end);
         }
-        waiting_readers.erase(std::find(waiting_readers.begin(), waiting_readers.end(), &self));
+        std::erase(waiting_readers, &self);
         called -= self.called;
     }
     readers.push_back({std::this_thread::get_id(), clock::now()});
@@ -121,7 +126,6 @@ void fair_lock::unlock_shared() {
         writers_until = now + std::min<clock::duration>(now - self->since, 10ms);
     }
     readers.erase(self);
-    if (kept && readers.empty()) others_left.notify_one();
     call_writer();
 }
 

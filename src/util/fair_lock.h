@@ -56,28 +56,30 @@ private:
         u64 writers_first = 0;  // who waited when the first one left; 0: none has left yet
         bool called = false;
     };
+    enum class owner : u8 { none, alone, with_readers, waits_for_readers };
 
     void let_readers_in();
     void wait_for_readers();
+    void go_in_alone(std::unique_lock<std::mutex>& hold, owner before);
     void call_writer();
-    bool is_free() const { return !writing && !kept && readers.empty() && called == 0; }
+    bool is_free(owner before = owner::none) const {
+        return writer == before && readers.empty() && called == 0;
+    }
+    bool keeps_readers_out() const;
     clock::time_point end_of_patience(const waiting_reader& self) const;
     bool is_next(waiting_reader& r, clock::time_point now) const;
 
     std::mutex mutex;
-    std::condition_variable readers_go;
-    std::condition_variable writer_goes;  // one at a time
-    std::condition_variable others_left;  // he who let them in is alone again
-    std::vector<reader> readers;          // inside, the first one for the longest time
-    bool writing = false;
-    bool kept = false;  // by a writer who has let readers in
-    bool lent = false;  // and doesn't wait for them yet
+    owner writer = owner::none;
+    std::vector<reader> readers;  // inside, the first one for the longest time
     std::vector<waiting_reader*> waiting_readers;
     u64 called = 0;  // of these, how many go in before the next writer
+    std::condition_variable readers_go;
     u64 waiting_writers = 0;
     bool writer_called = false;       // one of these is on his way
     clock::time_point waiting_since;  // the writers
     clock::time_point writers_until;  // so long they go before the readers
+    std::condition_variable writer_goes;
 };
 
 }  // namespace vor::util
