@@ -137,6 +137,45 @@ TEST(threads, change_all_rows_of_a_table_beside_others) {
     EXPECT_EQ(e.faults(), "");
 }
 
+// Whichever of two changes comes first, the other one finds what it has left.
+TEST(threads, nobody_changes_what_a_large_change_has_read) {
+    const other_size large("rows of a large change", 2);
+    engine e;
+    for (const char* s : {"create table a (id i32())", "create table b (id i32())"})
+        ASSERT_EQ(e.run(s), "ok");
+    const auto start = [&e](const char* statement) {
+        return std::async(std::launch::async, [&e, statement] { run(*e.database, statement); });
+    };
+    const struct {
+        const char *first_rows, *change, *beside, *question, *answer;
+    } cases[] = {
+        {"insert into b (id) select id from a", "delete from a where id in (select id from b)",
+         "delete from b where id in (select id from a)",
+         "select id from a union (select id from b)", "id: 1; 2; 3"},
+        {"insert into b (id) values (1)", "delete from a where id not in (select id from b)",
+         "insert into b (id) select id from a where id == 3",
+         "select id from b where id not in (select id from a)", "id: no rows"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.change);
+        for (const char* s : {"truncate table a", "truncate table b",
+                              "insert into a (id) values (1), (2), (3)", c.first_rows})
+            ASSERT_EQ(e.run(s), "ok");
+
+        std::shared_lock no_files_are_exchanged(e.database->changing);
+        const std::future<void> change = start(c.change);
+        while (!std::filesystem::exists("qdb/a/id.dt.new") &&
+               change.wait_for(std::chrono::seconds(0)) != std::future_status::ready)
+            std::this_thread::yield();
+        EXPECT_FALSE(std::unique_lock(e.database->tab_of("b")->lock, std::try_to_lock));
+        const std::future<void> beside = start(c.beside);
+        no_files_are_exchanged.unlock();
+        change.wait();
+        beside.wait();
+        EXPECT_EQ(e.run(c.question), c.answer);
+    }
+}
+
 // The journal is written out and files are exchanged meanwhile.
 TEST(threads, change_a_table_beside_a_long_select_from_another) {
     const other_size journal("journal", 4000), large("rows of a large change", 2);
