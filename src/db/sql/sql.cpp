@@ -119,7 +119,7 @@ bool sql::run(const node& statement, access needs, dataset& out) {
             if (!evaluate(*this, statement, out) || !unit.commit()) return false;
         }
         if (!change) return true;
-        if (change->run(locks.leave_others())) return true;
+        if (change->run(locks.keep_tables())) return true;
         change.reset();
     }
     return false;

@@ -112,7 +112,7 @@ void statement_locks::lock(const disk::db& database, const table_list& tables, b
     if (makes || changing.size) changes = share(database.changing);
 }
 
-bool statement_locks::leave_others() {
+bool statement_locks::keep_tables() {
     none_joins = {};
     changes = {};
     return reading.size == 0;

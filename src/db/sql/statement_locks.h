@@ -48,9 +48,10 @@ public:
     // that doesn't exist.
     explicit operator bool() const { return good; }
 
-    // The locks of tables stay. False: the statement has read other tables, so nobody may read the
-    // changed one before it is done: he could change what the statement has read.
-    bool leave_others();
+    // For a large change, which is what is left to do: those of tables and all before them stay.
+    // Answers whether others may read the changed table meanwhile. Not when the statement has read
+    // another one: the change would wait for who has come in and waits for that.
+    bool keep_tables();
 
 private:
     using shared = std::shared_lock<util::fair_lock>;
