@@ -8,22 +8,24 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr fair_lock::clock::duration long_time = 500ms;
+constexpr fair_lock::clock::duration short_time = 1ms, long_time = 500ms;
 
 }  // namespace
 
+// A newcomer may pass the one who was called, but not after a long turn: whoever had that and comes
+// back at once would always be there first.
 void fair_lock::lock() {
     std::unique_lock hold(mutex);
-    go_in_alone(hold, owner::none);
+    if (waiting_writers++ == 0) waiting_since = clock::now();
+    bool gives_way = writer_called && clock::now() - waiting_since > short_time;
+    while (gives_way || !is_free()) {
+        writer_goes.wait(hold);
+        writer_called = gives_way = false;
+    }
+    end_waiting();
 }
 
-// As soon as no reader is inside, and nobody or this writer himself has the lock.
-void fair_lock::go_in_alone(std::unique_lock<std::mutex>& hold, owner before) {
-    if (waiting_writers++ == 0) waiting_since = clock::now();
-    while (!is_free(before)) {
-        writer_goes.wait(hold);
-        writer_called = false;
-    }
+void fair_lock::end_waiting() {
     --waiting_writers;
     waiting_since = clock::now();
     writer = owner::alone;
@@ -60,14 +62,15 @@ void fair_lock::let_readers_in() {
 void fair_lock::wait_for_readers() {
     std::unique_lock hold(mutex);
     writer = owner::waits_for_readers;
-    waiting_since = clock::now();  // so far, nobody inside has been waited for
-    go_in_alone(hold, owner::waits_for_readers);
+    ++waiting_writers;
+    waiting_since = clock::now();  // so far, nobody inside was waited for
+    while (!readers.empty()) readers_left.wait(hold);
+    end_waiting();
 }
 
 // Until he comes, others may have had the lock several times: calling a second one for each of them
 // would take longer than most statements.
 void fair_lock::call_writer() {
-    if (is_free(owner::waits_for_readers)) return writer_goes.notify_all();  // he is one of them
     if (writer_called || !waiting_writers || !is_free()) return;
     writer_called = true;
     writer_goes.notify_one();
@@ -126,6 +129,7 @@ void fair_lock::unlock_shared() {
         writers_until = now + std::min<clock::duration>(now - self->since, 10ms);
     }
     readers.erase(self);
+    if (writer == owner::waits_for_readers && readers.empty()) readers_left.notify_one();
     call_writer();
 }
 

@@ -60,11 +60,9 @@ private:
 
     void let_readers_in();
     void wait_for_readers();
-    void go_in_alone(std::unique_lock<std::mutex>& hold, owner before);
+    void end_waiting();
     void call_writer();
-    bool is_free(owner before = owner::none) const {
-        return writer == before && readers.empty() && called == 0;
-    }
+    bool is_free() const { return writer == owner::none && readers.empty() && called == 0; }
     bool keeps_readers_out() const;
     clock::time_point end_of_patience(const waiting_reader& self) const;
     bool is_next(waiting_reader& r, clock::time_point now) const;
@@ -80,6 +78,7 @@ private:
     clock::time_point waiting_since;  // the writers
     clock::time_point writers_until;  // so long they go before the readers
     std::condition_variable writer_goes;
+    std::condition_variable readers_left;  // for him who had let them in
 };
 
 }  // namespace vor::util

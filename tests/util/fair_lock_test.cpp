@@ -117,6 +117,29 @@ TEST(fair_lock, short_writers_go_together) {
     reader.join();
 }
 
+// Whoever is called takes longer to come than who was there just now.
+TEST(fair_lock, a_long_writer_who_comes_back_does_not_pass_who_waits) {
+    constexpr int turns = 20;
+    fair_lock lock;
+    std::atomic<bool> other_is_done = false;
+    std::atomic<int> long_turns = 0;
+    std::thread other([&] {
+        for (int i = 0; i < turns; ++i) {
+            const int before = long_turns;
+            while (long_turns == before) std::this_thread::yield();
+            const std::unique_lock alone(lock);
+        }
+        other_is_done = true;
+    });
+    while (!other_is_done) {
+        const std::unique_lock alone(lock);
+        ++long_turns;
+        std::this_thread::sleep_for(std::chrono::milliseconds(3));
+    }
+    other.join();
+    EXPECT_LT(long_turns, 3 * turns);
+}
+
 // One after the other they would always overlap. The writers wait for those who are inside, not for
 // each other and who comes then.
 TEST(fair_lock, long_readers_give_way) {
