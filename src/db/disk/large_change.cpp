@@ -69,10 +69,9 @@ bool large_change::run(bool others_read) {
     {
         std::optional<util::fair_lock::with_readers> readers;
         if (others_read) readers.emplace(table.lock);
-        // The journal isn't written out meanwhile: that would wait for a column, and all changes of
-        // other tables for it.
-        const std::shared_lock others_change(table.owner.changing);
         if (!build(contents)) return false;
+        // Who changes another table for long is waited for while others still read this one.
+        const std::unique_lock nobody_changes(table.owner.changing);
     }
     const std::unique_lock nobody_changes(table.owner.changing);
     return table.install(contents, everything ? 0 : table.now_id());
@@ -83,6 +82,9 @@ bool large_change::build(adt::vector<tab::content>& contents) {
     if (!table.is_open() || !(columns.size || everything)) return false;
     if (everything) take_all_columns();  // another change may have opened them again
     if (values.size && rows.size() != order.size) return false;
+    // The journal isn't written out meanwhile: that would wait for a column, and all changes of
+    // other tables for it.
+    const std::shared_lock others_change(table.owner.changing);
     parts.resize(columns.size);
     for (u64 c = 0; c < columns.size; ++c) {
         tab_fd* const column = columns[c];
