@@ -219,16 +219,19 @@ private:
     friend class large_change;
 
     // What the exchange of the table's files waits for: who uses the table, and who changes another
-    // one, since the journal is flushed before. Others may go on reading.
+    // one, since the journal is flushed before. Others may go on reading, this table, too, until
+    // those have ended who change others for long.
     struct exchange_locks {
         explicit exchange_locks(const tab& table)
-            : using_database(table.owner.lock),
-              nobody_else(table.lock),
-              nobody_changes(table.owner.changing) {}
+            : using_database(table.owner.lock), nobody_changes(table.owner.changing) {
+            nobody_changes.unlock();
+            nobody_else = std::unique_lock(table.lock);
+            nobody_changes.lock();
+        }
 
-        const std::shared_lock<util::fair_lock> using_database;
-        const std::unique_lock<util::fair_lock> nobody_else;
-        const std::unique_lock<util::fair_lock> nobody_changes;
+        std::shared_lock<util::fair_lock> using_database;
+        std::unique_lock<util::fair_lock> nobody_else;
+        std::unique_lock<util::fair_lock> nobody_changes;
     };
 
     // New content for a column, built beside its files (column_builder.h).

@@ -198,23 +198,27 @@ TEST(threads, change_a_table_beside_a_long_select_from_another) {
     EXPECT_EQ(show(*e.database->tab_of("b")), "1:11 2:12 3:13");
 }
 
-// At its end, a large change waits for everybody who changes any table.
-TEST(threads, read_a_table_whose_large_change_waits_for_others) {
+// Before new files take their places, everybody is waited for who changes any table.
+TEST(threads, read_a_table_whose_new_files_wait_for_others) {
     const other_size large("rows of a large change", 2);
     engine e;
-    for (const char* s : {"create table t (v i32())", "insert into t (v) values (1), (2), (3)"})
-        ASSERT_EQ(e.run(s), "ok");
-
-    std::shared_lock change_of_another(e.database->changing);
-    const std::future<void> change = std::async(
-        std::launch::async, [&e] { EXPECT_TRUE(run(*e.database, "update t set v = v + 10")); });
-    const std::future<void> reads = std::async(std::launch::async, [&e] {
-        for (int i = 0; i < 2000; ++i) EXPECT_TRUE(run(*e.database, "select v from t"));
-    });
-    EXPECT_EQ(reads.wait_for(std::chrono::minutes(1)), std::future_status::ready);
-    change_of_another.unlock();
-    change.wait();
-    EXPECT_EQ(show(*e.database->tab_of("t")), "1:11 2:12 3:13");
+    engine::make_file("file t.csv: v⏎11⏎12⏎13⏎");
+    for (const char* change : {"update t set v = v + 10", "load t from csv path = \"t.csv\""}) {
+        SCOPED_TRACE(change);
+        for (const char* s : {"create table t (v i32())", "insert into t (v) values (1), (2), (3)"})
+            ASSERT_EQ(e.run(s), "ok");
+        std::shared_lock change_of_another(e.database->changing);
+        const std::future<void> done =
+            std::async(std::launch::async, [&] { EXPECT_TRUE(run(*e.database, change)); });
+        const std::future<void> reads = std::async(std::launch::async, [&e] {
+            for (int i = 0; i < 2000; ++i) EXPECT_TRUE(run(*e.database, "select v from t"));
+        });
+        EXPECT_EQ(reads.wait_for(std::chrono::minutes(1)), std::future_status::ready);
+        change_of_another.unlock();
+        done.wait();
+        EXPECT_EQ(show(*e.database->tab_of("t")), "1:11 2:12 3:13");
+        ASSERT_EQ(e.run("drop table t"), "ok");
+    }
 }
 
 // Far less than one index fits: each thread gives back what the others' columns hold, changed or
