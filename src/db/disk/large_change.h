@@ -1,8 +1,8 @@
 // An update or a delete of so many rows that their columns are written anew, as by a load.
 //
-// A statement makes it while it holds its locks, and keeps that of the table to run it. So nobody
-// else changes the table, but others read on, a column when its new files are written. Only their
-// exchange stops everybody.
+// A statement makes it while it holds its locks, and keeps those of tables to run it. So nobody
+// else changes what it has read, but others read on, a column when its new files are written. Only
+// their exchange stops everybody.
 
 #pragma once
 
@@ -27,7 +27,8 @@ public:
                  const id_list& ids);
 
     // The caller has kept the table's lock since the rows were found, and not that of changes.
-    // Others may read meanwhile only if he has no other table's lock (db/sql/statement_locks.h).
+    // Others may read meanwhile only if he has no lock that comes behind it, as they would wait for
+    // each other (db/sql/statement_locks.h).
     // False: the table is as it was. tab::del and tab::update may do it all the same.
     bool run(bool others_read = true);
 

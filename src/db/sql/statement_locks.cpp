@@ -99,6 +99,7 @@ void statement_locks::lock(const disk::db& database, const table_list& tables, b
     changes = {};
     changing = {};
     reading = {};
+    reads_behind = false;
     good = true;
     for (auto at = tables.begin(); at; at = tables.next(at)) {
         disk::tab& table = *database.tab_of(at->value.first);
@@ -106,6 +107,7 @@ void statement_locks::lock(const disk::db& database, const table_list& tables, b
             changing.push_back(exclusive(table.lock));
         } else {
             reading.push_back(share(table.lock));
+            reads_behind = changing.size;
         }
         good = good && table.can_be_used();
     }
@@ -115,7 +117,7 @@ void statement_locks::lock(const disk::db& database, const table_list& tables, b
 bool statement_locks::keep_tables() {
     none_joins = {};
     changes = {};
-    return reading.size == 0;
+    return !reads_behind;
 }
 
 }  // namespace vor::db::sql

@@ -50,7 +50,7 @@ public:
 
     // For a large change, which is what is left to do: those of tables and all before them stay.
     // Answers whether others may read the changed table meanwhile. Not when the statement has read
-    // another one: the change would wait for who has come in and waits for that.
+    // one that comes behind it: the change would wait for who has come in and waits for that.
     bool keep_tables();
 
 private:
@@ -65,6 +65,7 @@ private:
     const clock::time_point gives_way_until;
     clock::time_point since;  // it has them
     bool good = false;
+    bool reads_behind = false;  // a table that comes behind one it changes
 
     // Released from the last to the first.
     shared running;
