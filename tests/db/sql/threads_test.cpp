@@ -18,9 +18,10 @@ bool run(disk::db& database, const char* statement) {
     return engine.execute(statement, set);
 }
 
-// Each copies from the other's table while it changes its own: with locks taken one by one, both
-// would wait for ever.
-TEST(threads, insert_from_each_others_tables) {
+// Each reads the other's table while it changes its own: with locks taken one by one, or readers
+// let into a table whose large change holds the other one, both would wait for ever.
+TEST(threads, change_by_each_others_tables) {
+    const other_size large("rows of a large change", 2);
     engine e;
     for (const char* s : {"create table a (v i32(true))", "create table b (v i32(true))",
                           "insert into a (v) values (1)", "insert into b (v) values (2)"})
@@ -28,12 +29,16 @@ TEST(threads, insert_from_each_others_tables) {
 
     std::thread others[] = {
         std::thread([&] {
-            for (int i = 0; i < 100; ++i)
+            for (int i = 0; i < 100; ++i) {
                 EXPECT_TRUE(run(*e.database, "insert into a (v) select v from b where first"));
+                EXPECT_TRUE(run(*e.database, "update a set v = 1 where v in (select v from b)"));
+            }
         }),
         std::thread([&] {
-            for (int i = 0; i < 100; ++i)
+            for (int i = 0; i < 100; ++i) {
                 EXPECT_TRUE(run(*e.database, "insert into b (v) select v from a where first"));
+                EXPECT_TRUE(run(*e.database, "update b set v = 1 where v in (select v from a)"));
+            }
         }),
         std::thread([&] {
             for (int i = 0; i < 30; ++i) {
