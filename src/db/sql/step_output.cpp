@@ -52,7 +52,7 @@ public:
     }
 
 private:
-    const disk_adt::damage_watch damage;  // since the select began
+    const disk_adt::damage_watch damage{};  // since the select began
 };
 
 }  // namespace
