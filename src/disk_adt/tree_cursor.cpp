@@ -33,6 +33,7 @@ void tree_cursor::next() {
 
 // A long walk lets the store give memory back, and looks up anew what it still needs.
 void tree_cursor::look_at_memory() {
+    is_due = false;
     if (++looks % 16 && !frame_pool::is_full()) return;
     tree.store().ease();
     for (u32 i = 0; i < depth; ++i) stack[i].node = view(stack[i].pos);

@@ -37,7 +37,7 @@ public:
         pending last = top();
         for (--depth; depth && !reached(entry()); --depth) last = top();
         descend(last.pos, get_field<i64>(last.node, far), reached);
-        if (pace.is_due()) look_at_memory();
+        if (is_due) look_at_memory();
     }
 
     void seek_first() {
@@ -72,6 +72,7 @@ private:
             if (ahead) push(pos, node);
             parent = pos;
             pos = get_field<i64>(node, ahead ? near : far);
+            is_due |= pace.is_due();
         }
     }
     void look_at_memory();
@@ -88,7 +89,8 @@ private:
     const u64 near;  // the link to what the walk visits before a node
     const u64 far;   // and after it
     u32 depth = 0;
-    walk_pace pace;
+    walk_pace pace;  // of the nodes read: a leap may take a frame for each
+    bool is_due = false;
     u32 looks = 0;
     pending stack[max_height];
 };

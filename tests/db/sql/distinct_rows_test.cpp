@@ -95,5 +95,14 @@ TEST(distinct_rows, are_what_the_rest_of_a_select_works_on) {
     }
 }
 
+// A leap reads a node for each level of the tree, each perhaps in a frame of its own.
+TEST(distinct_rows, are_found_in_little_memory) {
+    set_sizes({"bytes of all frames"}, true);
+    engine e;
+    e.run("create table t (a string256(true))");
+    ASSERT_EQ(e.run("insert into t (a) select x2str256(seq(20000) * 7919 % 6666) as a"), "ok");
+    EXPECT_EQ(e.run("select count_unique(a) as n from t"), "n: 6666");
+}
+
 }  // namespace
 }  // namespace vor::db::sql
