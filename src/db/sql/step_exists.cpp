@@ -8,6 +8,7 @@
 #include "db/sql/literals.h"
 #include "db/sql/narrowing.h"
 #include "db/sql/steps.h"
+#include "db/sql/sure_expr.h"
 #include "util/refuse.h"
 
 namespace vor::db::sql {
@@ -44,13 +45,14 @@ public:
         return true;
     }
 
-    // exists (select * from u where k == a && b > 5): a join on a == k would leave these rows.
+    // exists (select * from u where k == a && b > 5): a join on a == k would leave these rows. Not
+    // so with a select in the where: its names may be those of the row around it.
     bool narrow(narrowing& to) const override {
         const node& one = *select.first();
         const tab* table = table_in(database, one);
         const node* condition = table ? child(*child(one, r_where), r_where_cond) : nullptr;
         if (!has_any || !select.single() || !condition || !condition->first()->single() ||
-            child(one, r_dataset_post) || child(one, r_into_expr) ||
+            child(one, r_dataset_post) || child(one, r_into_expr) || runs_once(*condition) ||
             !result_columns().read(*child(one, r_exprs), *table, nullptr))
             return false;
         narrowing::partners those(*table);
