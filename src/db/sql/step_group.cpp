@@ -61,6 +61,7 @@ public:
             left.add(fot_name(key), columns.columns[column]);
         }
         left.add(name_of_expr(total), {});
+        left.joins.swap(columns.joins);
         columns = std::move(left);
         return true;
     }
