@@ -146,13 +146,20 @@ bool finds_any(const tab& table, condition& part) {
 }  // namespace
 
 bool any_of::find(id_list& out, u64 most) {
+    if (known.size > most) return false;
+    if (most != everything) most -= known.size;
     united_ids all;
-    for (const condition_ptr& part : parts) {
+    all.add(std::move(known));
+    for (; asked < parts.size; ++asked) {
         id_list found;
-        if (!part->find(found, most)) return false;
+        if (!parts[asked]->find(found, most)) {
+            known = all.take();
+            return false;
+        }
         if (most != everything) most -= found.size;
         all.add(std::move(found));
     }
+    asked = 0;
     out = all.take();
     return true;
 }
@@ -177,18 +184,18 @@ bool any_of::looks_at_rows() const {
 
 // Rows that only one of them finds come in its order, those of several in that of their ids.
 const value_range* any_of::ordered_by() const {
-    const auto has_order = [](const condition_ptr& part) {
-        const value_range* order = part->ordered_by();
-        return order && !order->has_one_value();
-    };
-    if (std::none_of(parts.begin(), parts.end(), has_order)) return nullptr;
-    const condition* only = nullptr;
-    for (const condition_ptr& part : parts) {
-        if (!finds_any(table, *part)) continue;
-        if (only) return nullptr;
-        only = part.get();
+    // Each is asked once: in deep parentheses every level would double the work.
+    adt::vector<const value_range*> orders;
+    for (const condition_ptr& part : parts) orders.push_back(part->ordered_by());
+    const auto is_order = [](const value_range* by) { return by && !by->has_one_value(); };
+    if (std::none_of(orders.begin(), orders.end(), is_order)) return nullptr;
+    u64 only = parts.size;
+    for (u64 i = 0; i < parts.size; ++i) {
+        if (!finds_any(table, *parts[i])) continue;
+        if (only != parts.size) return nullptr;
+        only = i;
     }
-    return only ? only->ordered_by() : nullptr;
+    return only != parts.size ? orders[only] : nullptr;
 }
 
 // ---- united_ids

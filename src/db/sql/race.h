@@ -78,6 +78,10 @@ public:
 private:
     const tab& table;
     adt::vector<condition_ptr> parts;
+    // When one of them had too many rows, those in front aren't asked again: in deep parentheses
+    // each level would double the work.
+    u64 asked = 0;
+    id_list known;
 };
 
 // Leaves those of the rows that fulfil the condition, in the order they have.

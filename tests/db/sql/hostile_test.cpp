@@ -43,6 +43,10 @@ TEST(hostile, deep_and_long_statements) {
     EXPECT_EQ(e.run("select a from t where " + repeat("a in (select a from t where ", 440) +
                     "a == 1" + repeat(")", 440)),
               "a: 1");
+    // A level must not double the work of those in it.
+    const std::string levels = "select a from t where " + repeat("(", 100) + "a > 0";
+    EXPECT_EQ(e.run(levels + repeat(" || a == 2)", 100) + " first 1"), "a: 1");
+    EXPECT_EQ(e.run(levels + repeat(" || a > 0 || a > 0) && a > -1", 100)), "a: 1");
 
     const std::string sum = "select 0" + repeat(" + 1", 50000) + " as n";
     EXPECT_EQ(e.run(sum), "n: 50000");
