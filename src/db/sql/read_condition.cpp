@@ -6,7 +6,6 @@
 #include "db/sql/int_range.h"
 #include "db/sql/literals.h"
 #include "db/sql/result_columns.h"
-#include "db/sql/steps.h"
 #include "util/refuse.h"
 
 namespace vor::db::sql {
@@ -218,8 +217,8 @@ private:
         const node& first = *select.first();
         const tab* other = table_in(database, first);
         result_columns shown;
-        if (!other || other->rows() == 0 || child(*child(first, r_where), r_where_cond) ||
-            !steps_of(database, select, outer).empty() ||
+        if (!is_plain(select) || !other || other->rows() == 0 ||
+            child(*child(first, r_where), r_where_cond) ||
             !shown.read(*child(first, r_exprs), *other, outer))
             return nullptr;
         const result_columns::column& theirs = shown.columns[0];

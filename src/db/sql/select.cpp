@@ -99,9 +99,8 @@ bool eval_first(disk::db& database, const node& select_one, step_list& steps, da
 
 // Whether a select shows a row for each one that its where finds.
 bool shows_each_row(const node& select, const tab& table, const row_scope* outer) {
-    const node& select_one = *select.first();
-    if (!select.single() || child(select_one, r_dataset_post)) return false;
-    for (const node& part : children(*child(select_one, r_exprs))) {
+    if (!is_plain(select)) return false;
+    for (const node& part : children(*child(*select.first(), r_exprs))) {
         if (part.type != r_expr) continue;
         if (const node* name = only(*part.first(), r_field_name)) {
             const xstring known = fot_name(*name);

@@ -51,9 +51,8 @@ public:
         const node& one = *select.first();
         const tab* table = table_in(database, one);
         const node* condition = table ? child(*child(one, r_where), r_where_cond) : nullptr;
-        if (!has_any || !select.single() || !condition || !condition->first()->single() ||
-            child(one, r_dataset_post) || child(one, r_into_expr) || runs_once(*condition) ||
-            !result_columns().read(*child(one, r_exprs), *table, nullptr))
+        if (!has_any || !is_plain(select) || !condition || !condition->first()->single() ||
+            runs_once(*condition) || !result_columns().read(*child(one, r_exprs), *table, nullptr))
             return false;
         narrowing::partners those(*table);
         for (const node& each : children(*condition->first()->first()))

@@ -34,6 +34,11 @@ bool any_within(const node& part, const Test& is_such) {
     return false;
 }
 
+// Whether a select shows what its where finds: nothing follows it.
+inline bool is_plain(const node& select) {
+    return select.single() && !child(*select.first(), r_dataset_post);
+}
+
 // The group of a whole tree: the statement, and perhaps a ";" behind it.
 inline const node& group_of(const node& tree) {
     return *tree.first()->next();
