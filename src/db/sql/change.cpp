@@ -4,6 +4,7 @@
 #include "db/sql/evaluators.h"
 #include "db/sql/expr.h"
 #include "db/sql/literals.h"
+#include "db/sql/where.h"
 #include "disk_adt/damage_watch.h"
 #include "util/refuse.h"
 #include "util/threshold.h"

@@ -6,8 +6,8 @@
 
 #pragma once
 
-#include "db/sql/evaluators.h"
 #include "db/sql/steps.h"
+#include "db/sql/where.h"
 
 namespace vor::db::sql {
 

@@ -16,7 +16,6 @@ using disk::tab;
 
 struct row_scope;
 struct row_source;
-class all_of;
 
 // ---- select.cpp
 bool eval_select(sql& engine, const node& select, dataset& out);
@@ -31,24 +30,6 @@ bool finds_rows(disk::db& database, const node& select, const row_scope* outer, 
 // these.
 bool select_exprs(const node& exprs, const row_source& rows, dataset& out,
                   const adt::vector<u64>* some = nullptr);
-
-// Of the rows that a condition finds, only the first ones in an order are wanted.
-struct first_wanted {
-    u64 count;
-    xstring by = {};          // a column whose values they are ordered by; none: as they are found
-    bool descending = false;  // the last ones
-    u64 keys = 0;             // of that order and all before it
-    bool got_all = true;      // the answer: no row is missing
-};
-
-// ---- where.cpp: the ids of the rows that fulfil a condition; of all rows without one. With first,
-// those may be missing that come behind so many in its order, from some place on. also: rows that
-// don't fulfil it aren't needed.
-bool select_where(disk::db& database, const tab& table, const node& where, id_list& out,
-                  const row_scope* outer, first_wanted* first = nullptr, all_of* also = nullptr);
-// What a where clause asks for, before it is certain that it matters: nothing is said, and no
-// select runs. Null when one would have to, or something is wrong.
-std::unique_ptr<all_of> read_ahead(disk::db& database, const tab& table, const node& where_cond);
 
 // ---- change.cpp
 bool eval_insert(sql& engine, const node& statement, dataset& out);

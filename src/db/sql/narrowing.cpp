@@ -4,10 +4,10 @@
 #include <cstring>
 #include <optional>
 
-#include "db/sql/evaluators.h"
 #include "db/sql/literals.h"
 #include "db/sql/read_condition.h"
 #include "db/sql/sure_expr.h"
+#include "db/sql/where.h"
 #include "util/refuse.h"
 
 namespace vor::db::sql {

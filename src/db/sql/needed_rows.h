@@ -17,7 +17,7 @@
 
 #pragma once
 
-#include "db/sql/evaluators.h"
+#include "db/sql/condition.h"
 #include "db/sql/steps.h"
 
 namespace vor::db::sql {

@@ -7,8 +7,7 @@
 
 #pragma once
 
-#include "db/sql/evaluators.h"
-#include "db/sql/race.h"
+#include "db/sql/where.h"
 
 namespace vor::db::sql {
 

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "db/sql/evaluators.h"
 #include "db/sql/literals.h"
+#include "db/sql/where.h"
 
 namespace vor::db::sql {
 

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "db/disk/row_order.h"
+#include "db/sql/evaluators.h"
 #include "db/sql/literals.h"
 #include "db/sql/race.h"
 #include "db/sql/sure_expr.h"

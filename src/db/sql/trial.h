@@ -9,10 +9,10 @@
 
 #include <optional>
 
-#include "db/sql/evaluators.h"
 #include "db/sql/partner_order.h"
 #include "db/sql/result_columns.h"
 #include "db/sql/steps.h"
+#include "db/sql/where.h"
 
 namespace vor::db::sql {
 

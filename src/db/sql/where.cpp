@@ -4,7 +4,8 @@
 // then. So each is read ahead, in silence. One that can't be, because something is wrong with it or
 // a select has to run for it, waits until those in front of it have found their rows.
 
-#include "db/sql/evaluators.h"
+#include "db/sql/where.h"
+
 #include "db/sql/order_walk.h"
 #include "db/sql/read_condition.h"
 #include "util/threshold.h"
