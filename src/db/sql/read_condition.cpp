@@ -67,10 +67,9 @@ const val* decisive(const column& c, const operands& values, quantifier q, bool 
     return &values[below == (q == quantifier::any) ? count - 1 : 0];
 }
 
-class reading {
+class reading : condition_reader {
 public:
-    reading(const condition_reader& where, bool ahead)
-        : database(where.database), table(where.table), outer(where.outer), ahead(ahead) {}
+    reading(const condition_reader& where, bool ahead) : condition_reader(where), ahead(ahead) {}
 
     bool read(const node& condition, condition_ptr& out) {
         const node& first = *condition.first();
@@ -278,9 +277,6 @@ private:
         return true;
     }
 
-    disk::db& database;
-    const tab& table;
-    const row_scope* outer;
     const bool ahead;
 };
 
