@@ -21,7 +21,8 @@ struct row_source;
 bool eval_select(sql& engine, const node& select, dataset& out);
 
 // select: a select or a select_one. outer: the row that the enclosing statement looks at, or null.
-// found: the rows that it shows, in place of what its where finds.
+// found: the rows that it shows, in place of what its where finds. No step may count them, then, as
+// a "first 10" does.
 bool eval_select(disk::db& database, const node& select, dataset& out, const row_scope* outer,
                  const id_list* found = nullptr);
 // Whether it finds a row: often without looking for the others.

@@ -96,7 +96,8 @@ private:
 };
 
 // Whether a step leaves the rows of each key as it would without all others, and can't be refused
-// at one of them. columns: what stands in front of it; then what it leaves.
+// at one of them. columns: what stands in front of it; then what it leaves. A group may: it has the
+// key of the partners among its own, or that is no stored column any more.
 bool suits_each_key(const step& next, result_columns& columns) {
     const effect does = next.does();
     const bool looks_at_all =

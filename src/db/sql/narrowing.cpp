@@ -28,7 +28,7 @@ public:
         return (with_key || find_keys(most)) && with_key->find(out, most);
     }
 
-    // The join does that as soon.
+    // Leaves all: the join drops the others just as fast.
     void keep(id_list&) override {}
 
 private:

@@ -21,7 +21,7 @@ namespace vor::db::sql {
 
 class narrowing {
 public:
-    // Rows of another table, of which one in the result has one or goes.
+    // Rows of another table: a row without a partner among them doesn't stay.
     struct partners {
         explicit partners(const tab& table, const result_columns::join_keys& keys = {})
             : table(table), keys(keys), known(std::make_unique<all_of>(table)) {}
@@ -45,6 +45,7 @@ public:
 
     // Only rows for which an expression is true. It never fails.
     void only_where(const node& expr);
+    // Only rows with a partner among those.
     void only_with(partners&& those);
 
     result_columns columns;        // in front of the next step

@@ -38,7 +38,7 @@ bool find_places(disk::db& database, const tab& table, const node& where, const 
         table.find_range_id(disk::op_type::range, val(from + 1), val(to), out);
         return true;
     }
-    const auto [most, from_end] = range.needed();
+    const auto [most, from_end] = range.enough();
     first_wanted first{.count = most, .descending = from_end};
     if (!select_where(database, table, where, out, outer, &first)) return false;
     keep_places(range.part, out);

@@ -156,7 +156,7 @@ public:
 
     // The first k for "first k", "nth k" and "range i k", the last k for "last k". In front of a
     // "first 0" the steps run all the same.
-    disk::portion needed() const override {
+    disk::portion enough() const override {
         const auto [from, to] = places_of(part, everything);
         const bool from_end = has_literal(part, "last");
         const u64 most = from_end ? to - from : to;

@@ -40,7 +40,7 @@ void add(step_list& steps, step_ptr next) {
     auto at = steps.end();
     if (next->does() == effect::places)
         while (at != steps.begin() && (*std::prev(at))->does() == effect::columns) --at;
-    if (at != steps.begin()) (*std::prev(at))->wanted = next->needed();
+    if (at != steps.begin()) (*std::prev(at))->wanted = next->enough();
     steps.insert(at, std::move(next));
 }
 

@@ -62,8 +62,8 @@ public:
 
     virtual effect does() const { return effect::other; }
 
-    // Of the rows in front of it, the first so many are enough, or the last.
-    virtual disk::portion needed() const { return {}; }
+    // How many of the rows in front of it it needs: the first so many, or the last.
+    virtual disk::portion enough() const { return {}; }
 
     // From the columns in front of it to those behind it. False when these aren't certain, or when
     // new values could be refused or depend on other rows.
@@ -78,8 +78,9 @@ public:
     // Whether it takes so long for each row that it should come behind other filters.
     virtual bool is_slow() const { return false; }
 
-    // Which rows it leaves at most. False when nothing behind it may tell the same: then it could
-    // be refused at a row, or say something about it, and that must not get lost.
+    // Tells which rows it leaves at most. False when later steps must not tell theirs: this one
+    // could be refused at a row that they drop, or say something about it, and that must not get
+    // lost.
     virtual bool narrow(narrowing&) const { return false; }
 
     // Runs on all rows of a table, of which a select shows these expressions, where an index knows
@@ -93,10 +94,11 @@ public:
     disk::portion wanted = {};
 };
 
-// Those of a select, or of a select_one within another. Of "project a first 10" the range comes
-// first.
 using step_ptr = std::unique_ptr<step>;
 using step_list = std::list<step_ptr>;
+
+// Those of a select, or of a select_one within another. Of "project a first 10" the range comes
+// first.
 step_list steps_of(disk::db& database, const node& select, const row_scope* outer);
 
 // ---- The kinds, each in the file that is named after it or its next of kin: step_order.cpp
