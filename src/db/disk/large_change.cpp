@@ -83,8 +83,10 @@ bool large_change::build(adt::vector<tab::content>& contents) {
     if (everything) take_all_columns();  // another change may have opened them again
     if (values.size && rows.size() != order.size) return false;
     // The journal isn't written out meanwhile: that would wait for a column, and all changes of
-    // other tables for it.
-    const std::shared_lock others_change(table.owner.changing);
+    // other tables for it. Whoever waits for that already goes first, or he would keep all changes
+    // out until this one has ended.
+    table.owner.changing.lock_shared(util::fair_lock::clock::time_point::max());
+    const std::shared_lock others_change(table.owner.changing, std::adopt_lock);
     parts.resize(columns.size);
     for (u64 c = 0; c < columns.size; ++c) {
         tab_fd* const column = columns[c];

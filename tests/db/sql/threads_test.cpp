@@ -226,6 +226,33 @@ TEST(threads, read_a_table_whose_new_files_wait_for_others) {
     }
 }
 
+// He would have waited for so long by then that he kept small changes out until the large one ends.
+TEST(threads, a_large_change_does_not_pass_who_waits_for_all_changes) {
+    const other_size large("rows of a large change", 2);
+    engine e;
+    for (const char* s : {"create table t (v i32())", "insert into t (v) values (1), (2), (3)",
+                          "create table u (v i32(true))"})
+        ASSERT_EQ(e.run(s), "ok");
+    bool passes = true;
+    for (int round = 0; passes && round < 3; ++round) {  // he may come late on a busy machine
+        std::shared_lock change_of_another(e.database->changing);
+        const std::future<void> waits = std::async(std::launch::async, [&] {
+            const std::unique_lock nobody_changes(e.database->changing);
+            passes = std::filesystem::exists("qdb/t/v.dt.new");
+        });
+        const std::future<void> change = std::async(
+            std::launch::async, [&] { EXPECT_TRUE(run(*e.database, "update t set v = v + 10")); });
+        std::thread([&] {
+            for (int i = 0; i < 2000; ++i)
+                EXPECT_TRUE(run(*e.database, "insert into u (v) values (1)"));
+        }).join();
+        change_of_another.unlock();
+        waits.wait();
+        change.wait();
+    }
+    EXPECT_FALSE(passes);
+}
+
 // Far less than one index fits: each thread gives back what the others' columns hold, changed or
 // not, whenever these don't use it.
 TEST(threads, work_in_little_memory) {
