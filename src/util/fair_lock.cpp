@@ -59,6 +59,13 @@ void fair_lock::let_readers_in() {
     readers_go.notify_all();
 }
 
+bool fair_lock::try_alone() {
+    const std::lock_guard hold(mutex);
+    if (!readers.empty()) return false;
+    writer = owner::alone;
+    return true;
+}
+
 void fair_lock::wait_for_readers() {
     std::unique_lock hold(mutex);
     writer = owner::waits_for_readers;

@@ -42,6 +42,9 @@ public:
         with_readers(const with_readers&) = delete;
         with_readers& operator=(const with_readers&) = delete;
 
+        // False: some are inside. Else nobody comes in any more.
+        bool try_end() { return lock.try_alone(); }
+
     private:
         fair_lock& lock;
     };
@@ -59,6 +62,7 @@ private:
     enum class owner : u8 { none, alone, with_readers, waits_for_readers };
 
     void let_readers_in();
+    bool try_alone();
     void wait_for_readers();
     void end_waiting();
     void call_writer();

@@ -66,14 +66,17 @@ bool large_change::run(bool others_read) {
         table.lock.lock();
     }
     adt::vector<tab::content> contents;  // ends before others build under the same names
+    std::unique_lock nobody_changes(table.owner.changing, std::defer_lock);
     {
         std::optional<util::fair_lock::with_readers> readers;
         if (others_read) readers.emplace(table.lock);
         if (!build(contents)) return false;
-        // Who changes another table for long is waited for while others still read this one.
-        const std::unique_lock nobody_changes(table.owner.changing);
+        // Who changes another table for long is waited for while others still read this one. The
+        // next one would begin as soon as this lock is free, so it stays unless somebody reads.
+        nobody_changes.lock();
+        if (readers && !readers->try_end()) nobody_changes.unlock();
     }
-    const std::unique_lock nobody_changes(table.owner.changing);
+    if (!nobody_changes) nobody_changes.lock();
     return table.install(contents, everything ? 0 : table.now_id());
 }
 

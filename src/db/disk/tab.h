@@ -220,12 +220,14 @@ private:
 
     // What the exchange of the table's files waits for: who uses the table, and who changes another
     // one, since the journal is flushed before. Others may go on reading, this table, too, until
-    // those have ended who change others for long.
+    // those have ended who change others for long. The next of these must not come in between.
     struct exchange_locks {
         explicit exchange_locks(const tab& table)
             : using_database(table.owner.lock), nobody_changes(table.owner.changing) {
+            nobody_else = std::unique_lock(table.lock, std::try_to_lock);
+            if (nobody_else) return;
             nobody_changes.unlock();
-            nobody_else = std::unique_lock(table.lock);
+            nobody_else.lock();
             nobody_changes.lock();
         }
 

@@ -226,6 +226,13 @@ TEST(threads, read_a_table_whose_new_files_wait_for_others) {
     }
 }
 
+// Until those that were started before have got as far as they can.
+void insert_often(disk::db& database) {
+    std::thread([&] {
+        for (int i = 0; i < 2000; ++i) EXPECT_TRUE(run(database, "insert into u (v) values (1)"));
+    }).join();
+}
+
 // He would have waited for so long by then that he kept small changes out until the large one ends.
 TEST(threads, a_large_change_does_not_pass_who_waits_for_all_changes) {
     const other_size large("rows of a large change", 2);
@@ -242,15 +249,43 @@ TEST(threads, a_large_change_does_not_pass_who_waits_for_all_changes) {
         });
         const std::future<void> change = std::async(
             std::launch::async, [&] { EXPECT_TRUE(run(*e.database, "update t set v = v + 10")); });
-        std::thread([&] {
-            for (int i = 0; i < 2000; ++i)
-                EXPECT_TRUE(run(*e.database, "insert into u (v) values (1)"));
-        }).join();
+        insert_often(*e.database);
         change_of_another.unlock();
         waits.wait();
         change.wait();
     }
     EXPECT_FALSE(passes);
+}
+
+// Nobody could read the table until that change ends.
+TEST(threads, no_long_change_comes_between_new_files_and_their_places) {
+    const other_size large("rows of a large change", 2);
+    engine e;
+    engine::make_file("file t.csv: v⏎11⏎12⏎13⏎");
+    for (const char* s : {"create table t (v i32())", "insert into t (v) values (1), (2), (3)",
+                          "create table u (v i32(true))"})
+        ASSERT_EQ(e.run(s), "ok");
+    for (const char* change : {"update t set v = v + 10", "load t from csv path = \"t.csv\""}) {
+        SCOPED_TRACE(change);
+        bool comes = true;
+        for (int round = 0; comes && round < 3; ++round) {  // they may come late on a busy machine
+            util::fair_lock& changing = e.database->changing;
+            std::shared_lock change_of_another(changing);
+            const std::future<void> done =
+                std::async(std::launch::async, [&] { EXPECT_TRUE(run(*e.database, change)); });
+            insert_often(*e.database);
+            const std::future<void> next = std::async(std::launch::async, [&] {
+                changing.lock_shared(util::fair_lock::clock::time_point::max());
+                comes = std::filesystem::exists("qdb/t/v.dt.new");
+                changing.unlock_shared();
+            });
+            insert_often(*e.database);
+            change_of_another.unlock();
+            done.wait();
+            next.wait();
+        }
+        EXPECT_FALSE(comes);
+    }
 }
 
 // Far less than one index fits: each thread gives back what the others' columns hold, changed or
