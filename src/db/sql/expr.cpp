@@ -366,9 +366,8 @@ bool eval_expr(const node& expr, const row_source& rows, col& out) {
 }
 
 const node* column_in(const node& part, const row_source& rows) {
-    if (rows.scope || rows.constant) return nullptr;
     const node* name = only(part, r_field_name);
-    if (!name) return nullptr;
+    if (!name || rows.constant || find_in(rows.scope, fot_name(*name))) return nullptr;
     const bool known = rows.set ? column_of(rows.set->names, *name) != dataset::npos
                                 : rows.table && rows.table->is_exists_field(fot_name(*name));
     return known ? name : nullptr;
