@@ -117,4 +117,16 @@ bool find_needed_rows(disk::db& database, const tab& table, const node& select_o
     return !attempt.add(first) || attempt.keep_passing(out);
 }
 
+bool leave_few(const step_list& steps, const tab& table, const node& exprs) {
+    const effect first = steps.front()->does();
+    result_columns shown;
+    if ((first != effect::groups && first != effect::distinct) ||
+        std::none_of(std::next(steps.begin()), steps.end(), drops_rows) ||
+        !shown.read(exprs, table, nullptr))
+        return false;
+    id_list few;
+    const auto left = narrowed_by(steps, table, shown);
+    return left && left->find(few, race_rounds(table).end);
+}
+
 }  // namespace vor::db::sql

@@ -85,7 +85,7 @@ bool eval_first(disk::db& database, const node& select_one, step_list& steps, da
     const bool are_known =
         !found && !outer && end_rows(database, *table, select_one).find(steps, ids);
     if (said != util::lines_said()) return false;
-    if (is_whole && !are_known && !outer && !steps.empty() &&
+    if (is_whole && !are_known && !outer && !steps.empty() && !leave_few(steps, *table, exprs) &&
         steps.front()->run_on(*table, exprs, out)) {
         steps.pop_front();
         return true;

@@ -115,6 +115,8 @@ public:
     using step::step;
 
     effect does() const override { return effect::distinct; }
+    // Whoever drops one of several equal rows drops all.
+    bool narrow(narrowing&) const override { return true; }
 
     // Of equal rows the first stays. Rows with a NULL or NaN equal nothing.
     bool run(dataset& set, disk::portion) override {

@@ -44,7 +44,7 @@ public:
     bool leaves_named() const override { return true; }
 
     bool never_fails(const result_columns& columns) const override {
-        return is_sure_total(total, columns.types());
+        return sure_total(total, columns.types()).is_valid();
     }
 
     // Behind it only its keys can be named: whoever drops one drops all rows that have it.
@@ -60,7 +60,7 @@ public:
             if (column == dataset::npos) return false;
             left.add(fot_name(key), columns.columns[column]);
         }
-        left.add(name_of_expr(total), {});
+        left.add(name_of_expr(total), {.computed = sure_total(total, columns.types())});
         left.joins.swap(columns.joins);
         columns = std::move(left);
         return true;

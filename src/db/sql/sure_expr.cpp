@@ -155,14 +155,18 @@ val_info type_for_each_row(const node& expr, const type_finder& type_of) {
     return names_columns && !any_within(expr, is_logic) ? sure_type(expr, type_of) : val_info();
 }
 
-bool is_sure_total(const node& expr, const type_finder& type_of) {
+val_info sure_total(const node& expr, const type_finder& type_of) {
+    const util::muted quiet;
     const node* call = only(*expr.first(), r_fn_expr);
-    const node* argument = call ? child(*call, r_arg_lst) : nullptr;
-    if (!argument || !argument->single()) return false;
-    const val_info values = sure_type(*argument->first(), type_of);
+    const node* list = call ? child(*call, r_arg_lst) : nullptr;
+    if (!list || !list->single()) return {};
+    adt::vector<col> values;
+    values.push_back(example_of(*list->first(), type_of));
     const xstring_view fn = call->first()->text();
-    if (fn == "avg") return values.is_numeric();
-    return values.is_valid() && (fn == "count" || fn == "sum" || fn == "min" || fn == "max");
+    const bool is_total = fn == "count" || fn == "sum" || fn == "min" || fn == "max" ||
+                          (fn == "avg" && values[0].kind().is_numeric());
+    col total;
+    return is_total && values[0].rows() && find_fn(fn)(total, values) ? total.kind() : val_info();
 }
 
 type_finder types_in(const disk::tab& table) {

@@ -36,7 +36,7 @@ disk::val_info sure_type(const node& expr, const type_finder& type_of);
 // they end at the first part that decides for all rows together.
 disk::val_info type_for_each_row(const node& expr, const type_finder& type_of);
 
-// Whether it is one value for any rows: sum(a * b).
-bool is_sure_total(const node& expr, const type_finder& type_of);
+// The type of an expression that is one value for any rows: sum(a * b). Not valid for others.
+disk::val_info sure_total(const node& expr, const type_finder& type_of);
 
 }  // namespace vor::db::sql
