@@ -36,6 +36,9 @@ public:
     // Whether keep() takes the longer the more rows it gets, and no longer than that.
     virtual bool looks_at_rows() const { return true; }
 
+    // Whether few rows are found sooner than many. False: it reads whole columns, as a != 1 does.
+    virtual bool finds_few() const { return true; }
+
     virtual value_range* as_range() { return nullptr; }
 
     // The range whose values order its rows; null when their ids do. "a max 3" is no range and has
@@ -54,6 +57,7 @@ public:
 
     bool find(id_list& out, u64 most) final;
     void keep(id_list& ids) final;
+    bool finds_few() const override { return !others; }
 
 protected:
     // Both without regard to others.
@@ -133,6 +137,8 @@ public:
     value_of_column(const tab& table, const xstring& column, const tab& other,
                     const xstring& theirs, bool others)
         : comparison(table, column, others), other(other), theirs(theirs) {}
+
+    bool finds_few() const override { return false; }
 
 private:
     bool find_named(id_list& out, u64 most) const override;

@@ -26,6 +26,9 @@ void order_walk::find(id_list& out) {
     }
     conditions.find_stretch(false, stretch);
     if (race(out)) return;
+    if (!conditions.finds_few())
+        for (u64 most = 4 * first.count; most < race_rounds(table).end; most *= 4)
+            if (walk(most, out)) return;
     // All is read now, unless a column that counts up tells where the rows begin.
     const bool learns = race_rounds(table) && !stretch.is_part();
     if (!(learns && conditions.find_stretch(true, stretch) && race(out))) find_all(out);

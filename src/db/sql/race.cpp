@@ -104,6 +104,11 @@ bool all_of::looks_at_rows() const {
     return look_at_rows(parts);
 }
 
+bool all_of::finds_few() const {
+    return std::any_of(parts.begin(), parts.end(),
+                       [](const condition_ptr& part) { return part->finds_few(); });
+}
+
 // ---- One more condition
 
 void all_of::narrow_by(all_of& by) {

@@ -36,6 +36,7 @@ public:
 
     bool find(id_list& out, u64 most = everything) override;
     bool looks_at_rows() const override;
+    bool finds_few() const override;
     void keep(id_list& ids) override { keep_but(nullptr, ids); }
     // The same for rows that are known to fulfil one of them.
     void keep_but(const condition* fulfilled, id_list& ids);
