@@ -47,11 +47,12 @@ public:
 
     // exists (select * from u where k == a && b > 5): a join on a == k would leave these rows. Not
     // so with a select in the where: its names may be those of the row around it.
+    // "not exists" tells nothing itself, but lets later steps tell theirs.
     bool narrow(narrowing& to) const override {
         const node& one = *select.first();
         const tab* table = table_in(database, one);
         const node* condition = table ? child(*child(one, r_where), r_where_cond) : nullptr;
-        if (!has_any || !is_plain(select) || !condition || !condition->first()->single() ||
+        if (!is_plain(select) || !condition || !condition->first()->single() ||
             runs_once(*condition) || !result_columns().read(*child(one, r_exprs), *table, nullptr))
             return false;
         narrowing::partners those(*table);
@@ -59,7 +60,7 @@ public:
             if (each.type == r_where_pri_expr && !add_key(each, to.columns, those) &&
                 !those.add(database, each))
                 return false;
-        if (those.keys.theirs.table) to.only_with(std::move(those));
+        if (has_any && those.keys.theirs.table) to.only_with(std::move(those));
         return true;
     }
 
