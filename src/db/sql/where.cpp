@@ -19,7 +19,11 @@ util::threshold tried_for_one{"rows tried in the time of one that an index finds
 void find_rows(const tab& table, all_of& conditions, first_wanted* first, all_of* also,
                id_list& out) {
     if (also) conditions.narrow_by(*also);
-    if (!first || first->count == condition::everything) return void(conditions.find(out));
+    if (!first || first->count == condition::everything) {
+        conditions.find(out);
+        if (also && !conditions.looks_at_rows()) keep_in_order(*also, out);  // not narrowed by it
+        return;
+    }
     if (conditions.find_narrowed(out, first->count / tried_for_one)) return;
     // The walk begins where the rows do that are needed.
     const value_range* way = also && !conditions.size() ? also->range_on(first->by) : nullptr;
