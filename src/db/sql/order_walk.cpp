@@ -26,7 +26,7 @@ void order_walk::find(id_list& out) {
     }
     conditions.find_stretch(false, stretch);
     if (race(out)) return;
-    if (!conditions.finds_few())
+    if (!conditions.finds_few())  // they would read whole columns: a longer walk takes less
         for (u64 most = 4 * first.count; most < race_rounds(table).end; most *= 4)
             if (walk(most, out)) return;
     // All is read now, unless a column that counts up tells where the rows begin.

@@ -69,6 +69,15 @@ bool find_named(const node& exprs, const tab& table, const step_list& steps,
     return out.size != 0;
 }
 
+// The first step on a whole table, where an index knows what it leaves.
+bool run_on_all(const tab& table, const node& exprs, step_list& steps, dataset& out) {
+    if (steps.empty() || leave_few(steps, table, exprs) ||
+        !steps.front()->run_on(table, exprs, out))
+        return false;
+    steps.pop_front();
+    return true;
+}
+
 // A select in front of its steps, and perhaps the first of these.
 bool eval_first(disk::db& database, const node& select_one, step_list& steps, dataset& out,
                 const row_scope* outer, const id_list* found) {
@@ -81,17 +90,14 @@ bool eval_first(disk::db& database, const node& select_one, step_list& steps, da
     const bool is_whole = !found && !child(*child(select_one, r_where), r_where_cond);
     if (is_whole && eval_totals(exprs, *table, outer, out)) return true;
     id_list ids;
-    adt::vector<u64> named;
     const bool are_known =
         !found && !outer && end_rows(database, *table, select_one).find(steps, ids);
     if (said != util::lines_said()) return false;
-    if (is_whole && !are_known && !outer && !steps.empty() && !leave_few(steps, *table, exprs) &&
-        steps.front()->run_on(*table, exprs, out)) {
-        steps.pop_front();
-        return true;
+    if (!are_known) {
+        if (is_whole && !outer && run_on_all(*table, exprs, steps, out)) return true;
+        if (!find_needed_rows(database, *table, select_one, outer, steps, found, ids)) return false;
     }
-    if (!are_known && !find_needed_rows(database, *table, select_one, outer, steps, found, ids))
-        return false;
+    adt::vector<u64> named;
     const bool are_some = find_named(exprs, *table, steps, named);
     return select_exprs(exprs, {.table = table, .ids = &ids, .scope = outer}, out,
                         are_some ? &named : nullptr);
