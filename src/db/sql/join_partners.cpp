@@ -109,11 +109,11 @@ bool suits_each_key(const step& next, result_columns& columns) {
 }  // namespace
 
 join_partners::join_partners(disk::db& database, const node& clause, const row_scope* outer)
-    : database(database),
-      outer(outer),
-      select(*child(clause, r_select_one)),
+    : select(*child(clause, r_select_one)),
       mine(*child(clause, r_field_name)),
-      theirs(next(mine, r_field_name)) {}
+      theirs(next(mine, r_field_name)),
+      database(database),
+      outer(outer) {}
 
 // The column whose index finds partners sooner than a look at all rows; without a table: none.
 // Texts beside dates or times are read as such, and one that can't be fails the join: only all rows

@@ -25,6 +25,10 @@ public:
     // Extends the rows by their partners. Those without one go.
     bool join(dataset& out);
 
+    const node& select;  // in ( )
+    const node& mine;    // the names of the keys
+    const node& theirs;
+
 private:
     bool are_known(const dataset& rows) const;
     bool find(const dataset& rows);
@@ -32,10 +36,6 @@ private:
 
     disk::db& database;
     const row_scope* const outer;
-    const node& select;
-    const node& mine;  // the names of the keys
-    const node& theirs;
-
     u64 sought = 0;  // keys that partners were sought for, and what else took as long
     dataset partners;
     bool are_all = false;  // they are for all rows: the select has run

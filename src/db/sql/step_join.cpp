@@ -22,14 +22,14 @@ public:
     bool run(dataset& set, disk::portion) override { return partners.join(set); }
 
     bool follow(result_columns& columns) const override {
-        const u64 key = columns.index_of(mine);
-        if (!table_in(database, select) || key == dataset::npos) return false;
+        const u64 key = columns.index_of(partners.mine);
+        if (!table_in(database, partners.select) || key == dataset::npos) return false;
         columns.join(shown(), {columns.columns[key], their_key()});
         return true;
     }
 
     bool never_fails(const result_columns& columns) const override {
-        const u64 key = columns.index_of(mine);
+        const u64 key = columns.index_of(partners.mine);
         if (key == dataset::npos) return false;
         const disk::val_info a = columns.columns[key].type(), b = their_key().type();
         return a.is_valid() && (b.is_valid() || a.is_numeric()) && always_compare(a, b);
@@ -39,8 +39,8 @@ public:
     // that fulfil its where.
     bool narrow(narrowing& to) const override {
         if (!never_fails(to.columns) || !follow(to.columns) || !to.columns.are_all) return false;
-        narrowing::partners those(*table_in(database, select), to.columns.joins.back());
-        const node& where = *child(select, r_where);
+        narrowing::partners those(*table_in(database, partners.select), to.columns.joins.back());
+        const node& where = *child(partners.select, r_where);
         if (child(where, r_where_cond)) (void)those.add(database, where);
         to.joined.push_back(std::move(those));
         return true;
@@ -51,9 +51,9 @@ private:
     const result_columns& shown() const {
         if (known) return *known;
         result_columns columns;
-        const tab* table = table_in(database, select);
-        bool are_certain = table && columns.read(*child(select, r_exprs), *table, outer);
-        for (const step_ptr& next : steps_of(database, select, outer))
+        const tab* table = table_in(database, partners.select);
+        bool are_certain = table && columns.read(*child(partners.select, r_exprs), *table, outer);
+        for (const step_ptr& next : steps_of(database, partners.select, outer))
             are_certain = are_certain && next->follow(columns);
         if (!are_certain) columns = {};
         columns.are_all = are_certain;
@@ -61,13 +61,10 @@ private:
     }
 
     result_columns::column their_key() const {
-        const u64 key = shown().index_of(theirs);
+        const u64 key = shown().index_of(partners.theirs);
         return key == dataset::npos ? result_columns::column() : shown().columns[key];
     }
 
-    const node& select = *child(part, r_select_one);
-    const node& mine = *child(part, r_field_name);  // the names of the keys
-    const node& theirs = next(mine, r_field_name);
     join_partners partners{database, part, outer};  // what it has read serves the next run
     mutable std::optional<result_columns> known;
 };
