@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "db/sql/literals.h"
 #include "db/sql/narrowing.h"
 #include "db/sql/trial.h"
 #include "util/threshold.h"
@@ -24,8 +23,8 @@ bool finds_few(disk::db& database, const tab& table, const node& where, id_list&
 }
 
 // Leaves those of a "first 10", "last 10", "nth 5" or "range 5 8".
-void keep_places(const node& range, id_list& ids) {
-    const auto [from, to] = places_of(range, ids.size);
+void keep_places(const step& range, id_list& ids) {
+    const auto [from, to] = range.leaves(ids.size);
     std::copy(ids.begin() + from, ids.begin() + to, ids.begin());
     ids.resize(to - from);
 }
@@ -34,14 +33,14 @@ void keep_places(const node& range, id_list& ids) {
 bool find_places(disk::db& database, const tab& table, const node& where, const row_scope* outer,
                  const step& range, id_list& out) {
     if (!child(where, r_where_cond)) {
-        const auto [from, to] = places_of(range.part, table.rows());
+        const auto [from, to] = range.leaves(table.rows());
         table.find_range_id(disk::op_type::range, val(from + 1), val(to), out);
         return true;
     }
     const auto [most, from_end] = range.enough();
     first_wanted first{.count = most, .descending = from_end};
     if (!select_where(database, table, where, out, outer, &first)) return false;
-    keep_places(range.part, out);
+    keep_places(range, out);
     return true;
 }
 
@@ -70,9 +69,9 @@ bool add_up_to_first(const step_list& steps, trial& attempt) {
 bool find_page(step_list& steps, trial& attempt, id_list& ids) {
     const auto is_order = [](const step_ptr& s) { return s->does() == effect::order; };
     const auto range = std::find_if_not(steps.begin(), steps.end(), is_order);
-    if (!is_range(*range) || places_of((*range)->part, ids.size).from < far_page) return true;
+    if (!is_range(*range) || (*range)->leaves(ids.size).from < far_page) return true;
     if (!attempt.put_in_order(ids)) return false;
-    keep_places((*range)->part, ids);
+    keep_places(**range, ids);
     steps.erase(steps.begin(), std::next(range));
     return true;
 }

@@ -155,18 +155,19 @@ public:
     using step::step;
 
     effect does() const override { return effect::places; }
+    places leaves(u64 rows) const override { return places_of(part, rows); }
 
     // The first k for "first k", "nth k" and "range i k", the last k for "last k". In front of a
     // "first 0" the steps run all the same.
     disk::portion enough() const override {
-        const auto [from, to] = places_of(part, everything);
+        const auto [from, to] = leaves(everything);
         const bool from_end = has_literal(part, "last");
         const u64 most = from_end ? to - from : to;
         return most ? disk::portion{most, from_end} : disk::portion();
     }
 
     bool run(dataset& set, disk::portion) override {
-        const auto [from, to] = places_of(part, set.rows());
+        const auto [from, to] = leaves(set.rows());
         set.range(from + 1, to);
         return true;
     }

@@ -13,6 +13,7 @@
 #include "db/dataset.h"
 #include "db/disk/db.h"
 #include "db/disk/tab.h"
+#include "db/sql/literals.h"
 #include "db/sql/tree.h"
 
 namespace vor::db::sql {
@@ -27,12 +28,12 @@ struct row_scope;
 enum class effect : u8 {
     columns,   // all stay in their order, but not all columns, or with other names
     values,    // all stay in their order and get new values
-    order,     // all stay
+    order,     // all stay, by the keys that its part names
     filter,    // each is looked at alone; those that stay keep their order
     partners,  // the same, and those that stay get more columns
     distinct,  // of equal rows the first one stays
-    places,    // it counts them and looks at none: places_of (literals.h)
-    groups,    // one row for each value of its keys, in their order
+    places,    // it counts them and looks at none
+    groups,    // one row for each value of such keys, in their order
     other,
 };
 
@@ -64,6 +65,9 @@ public:
 
     // How many of the rows in front of it it needs: the first so many, or the last.
     virtual disk::portion enough() const { return {}; }
+
+    // Where it looks at none: which of so many rows it leaves.
+    virtual places leaves(u64 rows) const { return {0, rows}; }
 
     // From the columns in front of it to those behind it. False when these aren't certain, or when
     // new values could be refused or depend on other rows.
