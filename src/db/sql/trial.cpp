@@ -149,8 +149,8 @@ bool trial::find(all_of* also, id_list& out) {
             return out.swap(ids), true;
         if (!goes_on(earlier, ids, enough.from_end)) passed.size = tried = 0;
         if (!add_passing(tests, ids, tried, enough, passed)) return false;
+        if (distinct.steps.size && !run(distinct, {}, passed)) return false;
         out = passed;
-        if (distinct.steps.size && !run(distinct, {}, out)) return false;
         if (first.got_all || out.size >= wanted.most) {
             if (!keep_wanted(out)) return false;
             if (out.size >= wanted.most) return true;
