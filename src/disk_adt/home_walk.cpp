@@ -9,7 +9,7 @@ namespace vor::disk_adt {
 
 namespace {
 
-util::threshold read_at_once{"bytes of rows read at once", 256 << 10, 100};
+util::threshold bytes_at_once{"bytes of rows read at once", 256 << 10, 100};
 
 }  // namespace
 
@@ -17,7 +17,7 @@ home_walk::home_walk(const tree_core& rows, u64 first_id, u64 last_id)
     : rows(rows), rec_len(rows.layout().rec_len()), row(first_id - 1), last(last_id) {}
 
 bool home_walk::read() {
-    const u64 n = std::min(last - row, read_at_once / rec_len + 1);
+    const u64 n = std::min(last - row, bytes_at_once / rec_len + 1);
     nodes.resize(std::max<u64>(nodes.size(), n * rec_len));
     if (!n || !rows.store().copy(home_of(rows, row + 1), n * rec_len, nodes.data())) return false;
     here = nodes.data() + rows.layout().entry_at();

@@ -12,14 +12,14 @@ using disk::val;
 
 namespace {
 
-util::threshold few_rows{"rows that are sooner read than thought about", 64, 1};
+util::threshold soon_read{"rows that are sooner read than thought about", 64, 1};
 util::threshold far_page{"rows in front of a page that aren't read whole", 256, 1};
 
 // Whether the indexes know at once that the where has few rows.
 bool finds_few(disk::db& database, const tab& table, const node& where, id_list& out) {
     const node* condition = child(where, r_where_cond);
     const auto known = condition ? read_ahead(database, table, *condition) : nullptr;
-    return known && known->find(out, few_rows);
+    return known && known->find(out, soon_read);
 }
 
 // Leaves those of a "first 10", "last 10", "nth 5" or "range 5 8".
