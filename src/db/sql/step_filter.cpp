@@ -91,6 +91,8 @@ class comparing_filter final : public step {
 public:
     using step::step;
 
+    bool follow(result_columns&) const override { return true; }
+
     bool run(dataset& set, disk::portion) override {
         const bool is_adjacent = part.type == r_line_adj_expr;
         adt::vector<u64> kept, before;

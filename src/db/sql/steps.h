@@ -71,7 +71,7 @@ public:
 
     // From the columns in front of it to those behind it. False when these aren't certain, or when
     // new values could be refused or depend on other rows.
-    virtual bool follow(result_columns&) const { return true; }
+    virtual bool follow(result_columns&) const { return does() != effect::other; }
 
     // Whether no row with such columns can have the statement refused.
     virtual bool never_fails(const result_columns&) const { return false; }
