@@ -28,9 +28,7 @@ bool find_tables(const disk::db& database, const node& part, table_list& out, xs
             missing = name;
             continue;
         }
-        out.insert_or_assign(name) |= part.type == r_insert || part.type == r_update ||
-                                      part.type == r_delete || part.type == r_truncate ||
-                                      part.type == r_import;
+        out.insert_or_assign(name) |= changes_table(part);
     }
     return complete;
 }

@@ -12,19 +12,19 @@ constexpr struct row {
     bool (*run)(sql& engine, const node& statement, dataset& out);
 } rows[] = {
     {r_select, access::tables, eval_select},
-    {r_insert, access::tables, eval_insert},
-    {r_update, access::tables, eval_update},
-    {r_delete, access::tables, eval_delete},
+    {r_insert, access::change, eval_insert},
+    {r_update, access::change, eval_update},
+    {r_delete, access::change, eval_delete},
     {r_atom_exec, access::tables, eval_atom_exec},
     {r_create, access::make, eval_create},
     {r_alter, access::alone, eval_alter},
     {r_drop, access::alone, eval_drop},
-    {r_truncate, access::tables, eval_truncate},
+    {r_truncate, access::change, eval_truncate},
     {r_show_tabs, access::tables, eval_show_tabs},
     {r_fields_of, access::tables, eval_fields_of},
     {r_rows_of, access::tables, eval_rows_of},
     {r_cols_of, access::tables, eval_cols_of},
-    {r_import, access::tables, eval_import},
+    {r_import, access::change, eval_import},
     {r_load_csv, access::columns, eval_load_csv},
     {r_save, access::tables, eval_save},
     {r_backup, access::none, eval_backup},
@@ -56,6 +56,11 @@ access access_of(const node& statement) {
     }
     const row* r = row_of(statement);
     return r ? r->needs : access::refused;
+}
+
+bool changes_table(const node& part) {
+    const row* r = row_of(part);
+    return r && r->needs == access::change;
 }
 
 bool evaluate(sql& engine, const node& statement, dataset& out) {

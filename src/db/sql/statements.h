@@ -12,14 +12,17 @@ class sql;
 enum class access : u8 {
     refused,  // no such statement, or an into where no table can be made
     none,     // takes locks itself
-    tables,   // those it changes exclusive, those it reads shared
-    make,     // the same, and makes one
+    tables,   // shared, but for those that a statement within it changes
+    change,   // the one that it changes exclusive, others shared
+    make,     // tables shared, and it makes one
     all,      // every table shared
     columns,  // only that no column comes or goes
     alone,    // tmt exclusive
 };
 
 access access_of(const node& statement);
+// Whether a part is a statement that changes the table it names.
+bool changes_table(const node& part);
 
 // Runs the statement, which has its locks. False: it was refused or failed.
 bool evaluate(sql& engine, const node& statement, disk::dataset& out);
