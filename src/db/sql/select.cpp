@@ -1,4 +1,4 @@
-// select: rows of one table, expressions over them, and what is joined to the result.
+// select: rows of one table and expressions over them, then the steps behind it.
 
 #include <algorithm>
 
