@@ -8,7 +8,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr fair_lock::clock::duration short_time = 1ms, long_time = 500ms;
+constexpr fair_lock::clock::duration short_time = 1ms, a_moment = 50ms, long_time = 500ms;
 
 }  // namespace
 
@@ -60,10 +60,18 @@ void fair_lock::let_readers_in() {
 }
 
 bool fair_lock::try_alone() {
-    const std::lock_guard hold(mutex);
-    if (!readers.empty()) return false;
-    writer = owner::alone;
-    return true;
+    std::unique_lock hold(mutex);
+    writer = owner::waits_for_readers;
+    ++waiting_writers;
+    waiting_since = clock::now();
+    if (readers_left.wait_for(hold, a_moment, [this] { return readers.empty(); })) {
+        end_waiting();
+        return true;
+    }
+    --waiting_writers;
+    writer = owner::with_readers;
+    readers_go.notify_all();
+    return false;
 }
 
 void fair_lock::wait_for_readers() {

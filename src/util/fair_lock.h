@@ -42,7 +42,7 @@ public:
         with_readers(const with_readers&) = delete;
         with_readers& operator=(const with_readers&) = delete;
 
-        // False: some are inside. Else nobody comes in any more.
+        // Waits a moment for those inside. False: some stay. Else nobody comes in any more.
         bool try_end() { return lock.try_alone(); }
 
     private:

@@ -72,7 +72,8 @@ bool large_change::run(bool others_read) {
         if (others_read) readers.emplace(table.lock);
         if (!build(contents)) return false;
         // Who changes another table for long is waited for while others still read this one. The
-        // next one would begin as soon as this lock is free, so it stays unless somebody reads.
+        // next one would begin as soon as this lock is free, so it stays unless somebody reads for
+        // long.
         nobody_changes.lock();
         if (readers && !readers->try_end()) nobody_changes.unlock();
     }

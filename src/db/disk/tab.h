@@ -220,7 +220,8 @@ private:
 
     // What the exchange of the table's files waits for: who uses the table, and who changes another
     // one, since the journal is flushed before. Others may go on reading, this table, too, until
-    // those have ended who change others for long. The next of these must not come in between.
+    // those have ended who change others for long. The next of these must not come in between,
+    // unless somebody reads this one for long.
     struct exchange_locks {
         explicit exchange_locks(const tab& table)
             : using_database(table.owner.lock), nobody_changes(table.owner.changing) {
@@ -228,6 +229,12 @@ private:
             if (nobody_else) return;
             nobody_changes.unlock();
             nobody_else.lock();
+            {
+                util::fair_lock::with_readers others_read(table.lock);
+                nobody_changes.lock();
+                if (others_read.try_end()) return;
+                nobody_changes.unlock();
+            }
             nobody_changes.lock();
         }
 

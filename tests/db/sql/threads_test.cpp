@@ -288,6 +288,54 @@ TEST(threads, no_long_change_comes_between_new_files_and_their_places) {
     }
 }
 
+// Readers who always overlap let the next long change come in between, and then waited for it.
+TEST(threads, read_a_table_beside_long_changes_of_others) {
+    const other_size large("rows of a large change", 2);
+    engine e;
+    engine::make_file("file t.csv: v⏎11⏎12⏎13⏎");
+    for (const char* s : {"create table t (v i32())", "insert into t (v) values (1), (2), (3)"})
+        ASSERT_EQ(e.run(s), "ok");
+    util::fair_lock &changing = e.database->changing, &table = e.database->tab_of("t")->lock;
+    std::atomic<int> reads = 0;
+    std::atomic<bool> ends = false;
+    std::vector<std::thread> readers;
+    for (int i = 0; i < 4; ++i) {
+        readers.emplace_back([&] {
+            while (!ends) {
+                const std::shared_lock inside(table);
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+                ++reads;
+            }
+        });
+    }
+    const auto others_read = [&] {
+        const auto end = util::fair_lock::clock::now() + std::chrono::seconds(10);
+        for (const int before = reads; reads < before + 100;) {
+            if (util::fair_lock::clock::now() > end) return false;
+            std::this_thread::yield();
+        }
+        return true;
+    };
+    for (const char* change : {"update t set v = v + 10", "load t from csv path = \"t.csv\""}) {
+        SCOPED_TRACE(change);
+        std::shared_lock change_of_another(changing);
+        const std::future<void> done =
+            std::async(std::launch::async, [&] { EXPECT_TRUE(run(*e.database, change)); });
+        EXPECT_TRUE(others_read());
+        const std::future<void> next = std::async(std::launch::async, [&] {
+            changing.lock_shared(util::fair_lock::clock::time_point::max());
+            EXPECT_TRUE(others_read());
+            changing.unlock_shared();
+        });
+        EXPECT_TRUE(others_read());
+        change_of_another.unlock();
+        next.wait();
+        done.wait();
+    }
+    ends = true;
+    for (std::thread& reader : readers) reader.join();
+}
+
 // Far less than one index fits: each thread gives back what the others' columns hold, changed or
 // not, whenever these don't use it.
 TEST(threads, work_in_little_memory) {
