@@ -76,6 +76,8 @@ bool tab::refuse_content(const content& not_built) const {
 
 bool tab::load_columns(const xstring& path, const xstring& separator, bool hex, bool big) {
     const std::lock_guard one_at_a_time(building);
+    // What a failure has interrupted may just be going on (db::go_on).
+    std::shared_lock using_database(owner.lock);
     if (!can_be_used()) return false;
     if (columns.count == 0) return util::check_csv_or_csvs(path, separator);
 
@@ -98,6 +100,7 @@ bool tab::load_columns(const xstring& path, const xstring& separator, bool hex, 
         refuse_column(last, big);
         return records.note_quotes(header);
     }
+    using_database.unlock();
 
     u64 rows = 0;
     if (!read_rows(records, from, big, rows)) return false;
