@@ -101,7 +101,11 @@ const tab* table_in(const disk::db& database, const node& select_one) {
 std::unique_ptr<tab> new_table(disk::db& database, const xstring& name) {
     const u64 said = util::lines_said();
     std::unique_ptr<tab> made = database.make_tab(name);
-    if (!made && said == util::lines_said()) util::refuse("a table can't be named '%.*s'.\n", name);
+    // Another session may just be making a table of that name.
+    if (!made && said == util::lines_said())
+        util::refuse(disk::usable_table_name(name) ? "exists table named %.*s\n"
+                                                   : "a table can't be named '%.*s'.\n",
+                     name);
     return made;
 }
 

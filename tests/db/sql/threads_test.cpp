@@ -336,6 +336,13 @@ TEST(threads, read_a_table_beside_long_changes_of_others) {
     for (std::thread& reader : readers) reader.join();
 }
 
+TEST(threads, a_name_is_taken_while_its_table_is_made) {
+    engine e;
+    const std::unique_ptr<tab> made = e.database->make_tab("t");
+    for (const char* s : {"create table t (v i32())", "select 1 as v into t"})
+        EXPECT_EQ(e.run(s), "refused \"exists table named t\"") << s;
+}
+
 // Far less than one index fits: each thread gives back what the others' columns hold, changed or
 // not, whenever these don't use it.
 TEST(threads, work_in_little_memory) {
