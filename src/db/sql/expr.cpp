@@ -142,7 +142,8 @@ bool eval_unary(const node& unary, const row_source& rows, col& out) {
 // ---- names and functions
 
 bool unknown_field(const xstring& name) {
-    return util::refuse("not exists field named %.*s\n", name);
+    util::refuse("not exists field named %.*s\n", name);
+    return (name == "null" || name == "NULL") && util::refuse("no column takes NULL.\n");
 }
 
 // The table may have it: select name from emp order by pay asc.

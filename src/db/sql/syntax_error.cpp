@@ -79,6 +79,10 @@ constexpr struct {
     {"*)", "an expression", "rows are counted by count(1)"},
     {",", "by", "a group computes one column"},
     {"like", "==", "texts are searched behind the select: inner on contain(a, \"b\")"},
+    {"between", "==", "between 1 and 5 is 1 <= a <= 5"},
+    {"is", "==", "no column takes NULL"},
+    {"having", "order", "having is inner on"},
+    {"where", "order", "where stands right behind the table; further back it is inner on"},
 };
 
 // Whether a word or sign stands there, whatever follows it: = in ="x" and =-1, but not in =<.
@@ -101,8 +105,10 @@ xstring hint(const xstring_view& text, const char* at, const xstring_view& found
     const auto expects = [&](const xstring_view& word) {
         return std::find(expected.begin(), expected.end(), word) != expected.end();
     };
+    xstring lower(found);
+    for (u64 i = 0; i < lower.length; ++i) lower.data[i] = algorithm::str::to_lower(lower.data[i]);
     for (const auto& habit : habits)
-        if (begins(found, habit.found) && expects(habit.expected)) return xstring(habit.hint);
+        if (begins(lower, habit.found) && expects(habit.expected)) return xstring(habit.hint);
     if (begins(found, "--")) return "comments begin with # or //";
     if (begins(found, ">") && at != text.data && at[-1] == '<') return "unequal is !=";
     const char* before = at;
@@ -120,9 +126,13 @@ xstring hint(const xstring_view& text, const char* at, const xstring_view& found
     const xstring_view last = word_before(text, before);
     if (begins(found, ",") && (last == "asc" || last == "desc"))
         return "for two directions, order twice, the more important column last";
-    // Both were read as a column's name.
+    // These were read as a column's name.
     if (last == "by" && expects("by"))
         return "what is computed comes first, as in group sum(a) as b by c";
+    if (last == "distinct" && expects("from"))
+        return "distinct stands behind the select: all_each on distinct";
+    if ((last == "exists" || begins(found, "exists")) && expects("=="))
+        return "exists stands behind the where, or without one";
     if (last == "select" && !expects("an expression"))
         return "a select is no value: it stands behind in, any or all";
     // In a where, only 1 < a <= 5 begins with a value.
@@ -139,8 +149,6 @@ xstring hint(const xstring_view& text, const char* at, const xstring_view& found
         return match_fn_name(word_before(text, at).data, at) == at
                    ? "only columns stand here: select year_of(a) as b makes one"
                    : "no function has this name (all are lower case)";
-    xstring lower(found);
-    for (u64 i = 0; i < lower.length; ++i) lower.data[i] = algorithm::str::to_lower(lower.data[i]);
     const bool is_keyword = at == text.data || expects(lower);
     return is_keyword && !(found == lower) ? "keywords are lower case" : "";
 }
