@@ -179,6 +179,7 @@ TEST(fn, texts) {
     const auto s = [](const char* text) { return column({str(text)}); };
     const auto n = [](u32 number) { return column({val(number)}); };
     const char* const nowhere = "u64:18446744073709551615";
+    const char* const too_short = "a text ends before what replace() should replace.\n";
     const fn_case cases[] = {
         {"x2str04", {column({val(12345), d("2024-03-01")})}, "string04:123 string04:202"},
         {"raw2hex", {column({val(u16{258}), str("AB")})}, "string08:0201 string256:4142"},
@@ -212,9 +213,9 @@ TEST(fn, texts) {
          "a function makes at most 16777216 rows.\n"},
         {"replace", {s("abcdef"), n(1), n(2), s("XYZ")}, "string256:aXYZdef"},
         {"replace", {s("abcdef"), n(1), n(0), s("XYZ")}, "string256:abcdef"},
-        {"replace", {s("abc"), n(2), n(5), s("x")}, nullptr},
-        {"replace", {s("abc"), n(~0u), n(~0u), s("x")}, nullptr},
-        {"replace", {s("abc"), column({val(2)}), column({val(-1)}), s("x")}, nullptr},
+        {"replace", {s("abc"), n(2), n(5), s("x")}, nullptr, too_short},
+        {"replace", {s("abc"), n(~0u), n(~0u), s("x")}, nullptr, too_short},
+        {"replace", {s("abc"), column({val(2)}), column({val(-1)}), s("x")}, nullptr, too_short},
         {"substr", {s("abc"), column({val(u64{1} << 32)}), n(3)}, "string256:"},
         {"replace", {s("abc"), s("2"), n(5), s("x")}, nullptr},
         {"substr",
