@@ -65,9 +65,9 @@ void close_socket(int& sd) {
 bool connect_to(int sd, const char* address, u16 port) {
     sockaddr_in server = {};
     server.sin_family = AF_INET;
-    server.sin_addr.s_addr = inet_addr(address);
     server.sin_port = htons(port);
-    if (server.sin_addr.s_addr == INADDR_NONE) {
+    // inet_addr would take a port alone for an address.
+    if (inet_pton(AF_INET, address, &server.sin_addr) != 1) {
         std::printf("'%s' is no IPv4 address such as 127.0.0.1.\n", address);
         errno = EINVAL;
         return false;

@@ -127,9 +127,10 @@ class NetworkShellTest(unittest.TestCase):
             port = server.port
         self.assertEqual(run_shell('bob', 'pw', '127.0.0.1', port),
                          (255, 'connect error Connection refused!\n'))
-        self.assertEqual(run_shell('bob', 'pw', 'localhost', port),
-                         (255, "'localhost' is no IPv4 address such as 127.0.0.1.\n"
-                               'connect error Invalid argument!\n'))
+        for address in ('localhost', '55555'):
+            self.assertEqual(run_shell('bob', 'pw', address, port),
+                             (255, f"'{address}' is no IPv4 address such as 127.0.0.1.\n"
+                                   'connect error Invalid argument!\n'))
         status, printed = run_shell('bob')
         self.assertEqual((status, printed.split('\n')[1]), (0, 'usage: user password ip port.'))
 
