@@ -85,6 +85,10 @@ constexpr struct {
     {"where", "order", "where stands right behind the table; further back it is inner on"},
 };
 
+// What the second line of a statement begins with, where it may have one.
+constexpr xstring_view later_lines[] = {"from", "where", "order",  "group",
+                                        "join", "set",   "values", ")"};
+
 // Whether a word or sign stands there, whatever follows it: = in ="x" and =-1, but not in =<.
 bool begins(const xstring_view& found, const xstring_view& word) {
     if (!algorithm::str::starts_with(found, word)) return false;
@@ -113,6 +117,10 @@ xstring hint(const xstring_view& text, const char* at, const xstring_view& found
     if (begins(found, ">") && at != text.data && at[-1] == '<') return "unequal is !=";
     const char* before = at;
     while (before != text.data && before[-1] == ' ') --before;
+    const bool goes_on = std::any_of(std::begin(later_lines), std::end(later_lines),
+                                     [&](const auto& word) { return begins(lower, word); });
+    if (before == text.data && goes_on)
+        return "a line is a statement: the one before ended without this";
     if (before != text.data && before[-1] == ';' && !expects("\""))
         return "only one statement at a time";
     if (expects("'") || (at != text.data && at[-1] == '\'')) return "texts stand in double quotes";
