@@ -32,7 +32,9 @@ std::atomic<u64> writes_left = 0;   // until the disk is full, that write includ
 std::atomic<bool> disk_is_full = false;
 std::atomic<u64> growths_left = 0;  // the same for writes that need room
 std::atomic<bool> can_grow = true;
-std::atomic<u64> calls_left[7];      // of each kind until one fails, with that one; 0: none does
+std::atomic<u64> calls_left[7];   // of each kind until one fails, with that one; 0: none does
+std::atomic<u64> syncs_left = 0;  // until nothing lasts any more, that one included
+std::atomic<bool> nothing_lasts = false;
 std::atomic<u64> requests_left = 0;  // until there is no memory, that request included
 std::atomic<bool> memory_is_gone = false;
 std::recursive_mutex one_at_a_time;  // what changes files
@@ -92,6 +94,8 @@ void change() {
 }
 
 bool fails(call which) {
+    if (which == call::sync && syncs_left && --syncs_left == 0) nothing_lasts = true;
+    if (nothing_lasts && (which == call::sync || which == call::rename)) return errno = EIO, true;
     std::atomic<u64>& left = calls_left[u64(which)];
     u64 n = left;
     while (n && !left.compare_exchange_weak(n, n - 1)) {
@@ -211,6 +215,17 @@ call_fails_at::~call_fails_at() {
 }
 bool call_fails_at::was_reached() const {
     return !calls_left[u64(which)];
+}
+
+nothing_lasts_at::nothing_lasts_at(u64 n) {
+    syncs_left = n;
+}
+nothing_lasts_at::~nothing_lasts_at() {
+    syncs_left = 0;
+    nothing_lasts = false;
+}
+bool nothing_lasts_at::was_reached() const {
+    return nothing_lasts;
 }
 
 no_memory_at::no_memory_at(u64 n) {

@@ -81,6 +81,14 @@ struct sync_fails_at : call_fails_at {
     explicit sync_fails_at(u64 n) : call_fails_at(call::sync, n) {}
 };
 
+// As long as it lives, the n-th sync and all later ones fail, and files keep their names from then
+// on: a device that takes nothing more, where files can still be removed.
+struct nothing_lasts_at {
+    explicit nothing_lasts_at(u64 n);
+    ~nothing_lasts_at();
+    bool was_reached() const;
+};
+
 // As long as it lives, the n-th request for memory and all later ones fail.
 struct no_memory_at {
     explicit no_memory_at(u64 n);

@@ -67,6 +67,7 @@ const struct trouble {
     {"a read fails", under<one_fails<call::read>>, 200, true},
     {"a write fails", under<one_fails<call::write>>, 200, true},
     {"a sync fails", under<one_fails<call::sync>>, 60, true},
+    {"nothing lasts any more", under<nothing_lasts_at>, 60, true},
     {"a file can't be opened", under<one_fails<call::open>>, 60},
     {"a file can't be renamed", under<one_fails<call::rename>>, 20},
     {"a file can't be removed", under<one_fails<call::remove>>, 20, true},
@@ -219,7 +220,8 @@ void life::live(bool really) {
         now = s.states[at];
         if (at + 1 == s.states.size())
             files = s.files;
-        else if (t && t->under == under<one_fails<call::sync>>)
+        else if (t &&
+                 (t->under == under<one_fails<call::sync>> || t->under == under<nothing_lasts_at>))
             files = {};  // a new one may be there although its name wasn't synced
         passed.emplace_back(s.states.begin(), s.states.begin() + i64(at) + 1);
         if (really && looks) find_state({now});

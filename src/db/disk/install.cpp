@@ -41,7 +41,6 @@ u64 tab::build_all(const adt::vector<content>& contents) const {
 bool tab::install(adt::vector<content>& contents, u64 last_id) {
     if (!can_be_used() || !settle()) return false;
     const bool done = change_columns(catalogue_op::install, {}, [&](u64) {
-        for (const content& c : contents) c.built->keep();
         for (const content& c : contents) {
             tab_fd& column = *c.column;
             const auto [rows, idx] = column.files();
@@ -51,6 +50,8 @@ bool tab::install(adt::vector<content>& contents, u64 last_id) {
         return true;
     });
     if (!done) return false;
+    // They are in place, or the repair needs them: it may be left to do before the first was.
+    for (const content& c : contents) c.built->keep();
     for (auto at = columns.begin(); at; at = columns.next(at))
         at->value.second->field->last_id = last_id;
     return true;
