@@ -140,8 +140,11 @@ void rec_file::send(u64 from) const {
     (void)::sync_file_range(fd, static_cast<off_t>(from), 0, SYNC_FILE_RANGE_WRITE);
 }
 
-bool rec_file::lock() {
-    return ::flock(fd, LOCK_EX | LOCK_NB) == 0;
+bool rec_file::lock(const adt::string::xstring& path) {
+    struct stat ours, there;
+    return ::flock(fd, LOCK_EX | LOCK_NB) == 0 && ::fstat(fd, &ours) == 0 &&
+           ::stat(path.data, &there) == 0 && ours.st_ino == there.st_ino &&
+           ours.st_dev == there.st_dev;
 }
 
 file_map::file_map(const rec_file& file) : size(file.length()) {

@@ -62,8 +62,9 @@ public:
     // What stands from there on is on its way to the device; nobody waits for it.
     void send(u64 from = 0) const;
 
-    // False: somebody else has locked the file. The lock ends when the file is closed.
-    [[nodiscard]] bool lock();
+    // False: somebody else has locked the file, or has put another one in its place since it was
+    // opened with this path. The lock ends when the file is closed.
+    [[nodiscard]] bool lock(const adt::string::xstring& path);
 
 private:
     friend class file_map;

@@ -135,7 +135,7 @@ bool db::keep_others_out() {
     const xstring file = path_of(dir, "meta");
     if (!guard.open(file, disk_adt::rec_file::mode::existing))
         return refuse_to_open(file + ": " + std::strerror(errno));
-    if (guard.lock()) return true;
+    if (guard.lock(file)) return true;
     guard.close();
     return util::refuse("the database '%.*s' is in use by another process.\n", dir);
 }
@@ -366,7 +366,8 @@ bool db::finish_exchange() {
     disk_adt::rec_file next_guard;
     bool ok = synced() && before.open(old_files) && now.open(new_files) &&
               next_guard.open(path_of(from, "meta"), disk_adt::rec_file::mode::existing) &&
-              next_guard.lock() && (::mkdir(away.data, 0775) == 0 || errno == EEXIST);
+              next_guard.lock(path_of(from, "meta")) &&
+              (::mkdir(away.data, 0775) == 0 || errno == EEXIST);
     const auto put_away = [&](const xstring& name) {
         ok = ok && move(path_of(dir, name), path_of(away, name));
     };

@@ -390,6 +390,19 @@ TEST_F(columns_test, one_database_object_at_a_time) {
     EXPECT_TRUE(make_table(*base, "t", "a i32"));
 }
 
+// The other process may put a restored list of tables in the place of the one that has been opened.
+TEST_F(columns_test, a_lock_is_for_the_file_that_is_there) {
+    const xstring list = dir / "list";
+    std::ofstream(list.data) << "old";
+    disk_adt::rec_file file;
+    ASSERT_TRUE(file.open(list, disk_adt::rec_file::mode::existing));
+    std::ofstream((dir / "next").data) << "restored";
+    fs::rename((dir / "next").data, list.data);
+    EXPECT_FALSE(file.lock(list));
+    ASSERT_TRUE(file.open(list, disk_adt::rec_file::mode::existing));
+    EXPECT_TRUE(file.lock(list));
+}
+
 TEST_F(columns_test, makes_a_lost_catalogue_anew) {
     for (const char* name : {"t", "u"}) ASSERT_TRUE(insert(*make_table(*base, name, "a i32"), "1"));
     fs::create_directories(qdb + "/no table");
