@@ -221,6 +221,8 @@ bool catalogue::repair(owner& files) {
     if (is_half_way()) std::memset(record, int(armed), record_slot);
     const bool counts = record[0] && record[0] == record[1] && record[1] == record[2];
     if (counts) {
+        // The device must have the record before files follow it, and its sync may have failed.
+        if (!log.write(0, record, sizeof record) || !log.sync()) return false;
         armed = op(record[0]);
         if (disk_adt::file_exists(backup)) {
             std::printf(
