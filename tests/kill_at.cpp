@@ -35,6 +35,7 @@ std::atomic<bool> can_grow = true;
 std::atomic<u64> calls_left[7];   // of each kind until one fails, with that one; 0: none does
 std::atomic<u64> syncs_left = 0;  // until nothing lasts any more, that one included
 std::atomic<bool> nothing_lasts = false;
+std::atomic<const char*> cant_move = nullptr;
 std::atomic<u64> requests_left = 0;  // until there is no memory, that request included
 std::atomic<bool> memory_is_gone = false;
 std::recursive_mutex one_at_a_time;  // what changes files
@@ -228,6 +229,13 @@ bool nothing_lasts_at::was_reached() const {
     return nothing_lasts;
 }
 
+immovable::immovable(const char* path) {
+    cant_move = path;
+}
+immovable::~immovable() {
+    cant_move = nullptr;
+}
+
 no_memory_at::no_memory_at(u64 n) {
     requests_left = n;
 }
@@ -261,6 +269,7 @@ int __real_rename(const char* from, const char* to);
 int __wrap_rename(const char* from, const char* to) {
     const own_work hold;
     if (fails(call::rename)) return -1;
+    if (cant_move && !strcmp(from, cant_move)) return errno = EXDEV, -1;
     change();
     history::before_loss(to);
     const int failed = __real_rename(from, to);

@@ -89,6 +89,13 @@ struct nothing_lasts_at {
     bool was_reached() const;
 };
 
+// As long as it lives, what has this path can be removed but not moved, like a directory that a
+// container has from its image.
+struct immovable {
+    explicit immovable(const char* path);
+    ~immovable();
+};
+
 // As long as it lives, the n-th request for memory and all later ones fail.
 struct no_memory_at {
     explicit no_memory_at(u64 n);

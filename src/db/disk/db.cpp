@@ -368,8 +368,10 @@ bool db::finish_exchange() {
               next_guard.open(path_of(from, "meta"), disk_adt::rec_file::mode::existing) &&
               next_guard.lock(path_of(from, "meta")) &&
               (::mkdir(away.data, 0775) == 0 || errno == EEXIST);
+    // Where it can't move, as in a container that has it from its image, it goes at once.
     const auto put_away = [&](const xstring& name) {
-        ok = ok && move(path_of(dir, name), path_of(away, name));
+        const xstring old = path_of(dir, name);
+        ok = ok && (move(old, path_of(away, name)) || remove_tree(old));
     };
     // A name that a damaged catalogue has made up may lead anywhere.
     for (const catalogue::slot& old : before.used())

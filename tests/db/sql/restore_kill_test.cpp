@@ -138,6 +138,15 @@ TEST_F(restore_kill, one_failed_call_in_a_load) {
     fail_calls_everywhere(load);
 }
 
+TEST_F(restore_kill, an_old_table_that_cant_be_moved) {
+    const immovable other("qdb/other");
+    fresh_copy();
+    e.open();
+    EXPECT_EQ(e.run(restore.statement), "ok");
+    e.reopen();
+    EXPECT_EQ(e.tables() + e.faults(), restore.result);
+}
+
 TEST_F(restore_kill, full_disk) {
     fill_disk_everywhere(restore);
 }
