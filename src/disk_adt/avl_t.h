@@ -100,7 +100,10 @@ public:
         while (left) {
             if (!take_next()) return false;
         }
-        if (nodes.size() != entries.size()) return false;
+        if (nodes.size() != entries.size()) {
+            if (!store().has_failed()) store().report_damage();  // it has other rows than it should
+            return false;
+        }
         while (!nodes.empty()) {
             settle(frame_pool::between_looks);
             store().ease();

@@ -317,7 +317,13 @@ bool field<T>::update_rows(const row_order& picked, source value_of) {
         return idx->update_rows(disk_adt::row_set(ids), after);
     }
     for (u64 i = 0; i < ids.size; ++i) {
-        if (!before.next(old) || !idx->delete_eq(old)) return false;
+        if (!before.next(old)) return false;
+        if (!idx->delete_eq(old)) {
+            disk_adt::node_store* const store = idx->store();
+            if (store && !store->has_failed())
+                store->report_damage();  // it lacks what the rows hold
+            return false;
+        }
         if (!after.next(row) || !idx->insert(row)) return false;
     }
     return true;

@@ -92,6 +92,27 @@ TEST(damage, of_the_last_row_stays_in_its_column) {
     EXPECT_EQ(e.run("select k, v from t where v > 4"), "k|v: 5|5; 6|6; 7|7");
 }
 
+// An update doesn't find the row's old value, whether it walks through the index or looks for it.
+TEST(damage, of_a_row_in_the_index_is_named_by_its_update) {
+    for (const char* statement : {"update t set k = 7", "update t set k = 7 where v > 97"}) {
+        engine e;
+        ASSERT_EQ(e.run("create table t (k i32(true), v i32(true))"), "ok");
+        ASSERT_EQ(e.run("insert into t (k, v) select seq(100) as k, seq(100) as v"), "ok");
+        e.close();
+        std::fstream file("qdb/t/k.ix", std::ios::in | std::ios::out | std::ios::binary);
+        std::string bytes((std::istreambuf_iterator<char>(file)), {});
+        const u64 last = bytes.rfind(std::string("\x64\0\0\0\0\0\0\0\x63", 9));
+        ASSERT_NE(last, std::string::npos);
+        file.seekp(static_cast<std::streamoff>(last)).put(101);
+        file.close();
+        e.open();
+        EXPECT_EQ(
+            e.run(statement),
+            "refused \"qdb/t/k.ix: damaged.\" \"a damaged file keeps rows from being found.\"");
+        EXPECT_EQ(e.run("select k from t where v > 97"), "k: 98; 99");
+    }
+}
+
 // A root that counts more rows than the file can hold: there is no memory for so many.
 TEST(damage, of_the_count_of_rows_is_named) {
     engine e;
