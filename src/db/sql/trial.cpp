@@ -147,6 +147,11 @@ bool trial::find(all_of* also, id_list& out) {
         if (!find_first(count, also, first, ids)) return false;
         if (first.got_all && (ids.size <= few || by_partners.by.table))  // sooner read than tried
             return out.swap(ids), true;
+        const bool has_own_order = orders.steps.size == 1 && !may_fail;  // without partners
+        if (!earlier.size && shown.joins.size() && has_own_order && ids.size / 4 > wanted.most) {
+            if (!keep_first(ids)) return false;  // partners of the others would take longer
+            first.got_all = false;
+        }
         if (!goes_on(earlier, ids, enough.from_end)) passed.size = tried = 0;
         if (!add_passing(tests, ids, tried, enough, passed)) return false;
         if (distinct.steps.size && !run(distinct, {}, passed)) return false;
