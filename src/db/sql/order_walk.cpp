@@ -82,7 +82,11 @@ bool order_walk::look_at_first(u64 most, id_list& out) {
         first.got_all = way.find_few({most, first.descending}, out);
         return first.got_all || out.size >= first.count;
     }
-    if (first.descending) {
+    if (const value_range* single = conditions.single_value()) {  // has its rows by their ids, too
+        value_range same = *single;
+        same.stay_between(stretch);
+        first.got_all = same.find_few({most, first.descending}, out);
+    } else if (first.descending) {
         const u64 behind = stretch.last + 1;  // 0 where the stretch has no end: no limit
         table.find_range_id(op_type::last_k, val(most), val(behind), out);
         first.got_all = out.size < most || out[0] <= stretch.first;

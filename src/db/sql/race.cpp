@@ -96,6 +96,13 @@ const value_range* all_of::range_on(const xstring& column) const {
     return nullptr;
 }
 
+const value_range* all_of::single_value() const {
+    for (const condition_ptr& part : parts)
+        if (const value_range* range = part->as_range(); range && range->has_one_value())
+            return range;
+    return nullptr;
+}
+
 const value_range* all_of::ordered_by() const {
     return is_chain || !parts.size ? nullptr : parts[0]->ordered_by();
 }

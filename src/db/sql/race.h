@@ -47,6 +47,8 @@ public:
 
     // Its range on a column; null when there is none.
     const value_range* range_on(const xstring& column) const;
+    // Its first range with a single value.
+    const value_range* single_value() const;
     const value_range* ordered_by() const override;
 
     // One more condition, which leaves the rows in their order. Those that don't fulfil it aren't
