@@ -8,7 +8,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr fair_lock::clock::duration short_time = 1ms, a_moment = 50ms, long_time = 500ms;
+constexpr fair_lock::clock::duration short_time = 1ms, long_time = 500ms;
 
 }  // namespace
 
@@ -105,6 +105,7 @@ bool fair_lock::is_next(waiting_reader& r, clock::time_point now) const {
 // waited when he came: many long readers one after the other mustn't keep them out for ever.
 fair_lock::clock::time_point fair_lock::end_of_patience(const waiting_reader& self) const {
     const clock::time_point since = readers.empty() ? clock::now() : readers[0].since;
+    if (self.gives_way_until == leaves_soon) return since + a_moment;
     return std::max(self.gives_way_until, since + std::max(long_time, since - waiting_since));
 }
 

@@ -6,9 +6,10 @@
 // one who stays long lets them pass. When a writer leaves, the readers who waited for him go first.
 // Only short writers who had to wait go together, or each long reader would let in one of them.
 //
-// Who will stay long himself should give way for a while: he doesn't pass, and goes after all
-// writers who wait. A few like him, one after the other, would keep a writer out for several times
-// as long as each of them stays.
+// Who will leave soon passes anybody who has stayed for a moment, however long the writers have
+// waited: he will be gone first. Who will stay long himself should give way for a while: he doesn't
+// pass, and goes after all writers who wait. A few like him, one after the other, would keep a
+// writer out for several times as long as each of them stays.
 //
 // A thread must not take it shared twice.
 
@@ -27,11 +28,13 @@ namespace vor::util {
 class fair_lock {
 public:
     using clock = std::chrono::steady_clock;
+    static constexpr clock::duration a_moment = std::chrono::milliseconds(50);
+    static constexpr clock::time_point leaves_soon = clock::time_point::min();
 
     void lock();
     bool try_lock();
     void unlock();
-    void lock_shared(clock::time_point gives_way_until = {});
+    void lock_shared(clock::time_point gives_way_until = {});  // or leaves_soon: within a_moment
     void unlock_shared();
 
     // For who has it exclusively: as long as this lives, readers come in, too, but no other writer.

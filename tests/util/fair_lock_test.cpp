@@ -17,9 +17,10 @@ TEST(fair_lock, nobody_starves) {
     int a = 0, b = 0;
     std::vector<std::thread> readers;
     for (int i = 0; i < 4; ++i) {
-        readers.emplace_back([&] {
+        readers.emplace_back([&, i] {
             while (!writers_are_done) {
-                const std::shared_lock inside(lock);
+                lock.lock_shared(i % 2 ? fair_lock::leaves_soon : fair_lock::clock::time_point());
+                const std::shared_lock inside(lock, std::adopt_lock);
                 EXPECT_EQ(a, b);
                 std::this_thread::sleep_for(std::chrono::milliseconds(1));
                 ++reads;

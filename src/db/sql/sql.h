@@ -59,8 +59,9 @@ public:
     // and clears this.
     bool only_makes_tables = false;
 
-    // How long the last statement had its locks (db/sql/statement_locks.h).
-    util::fair_lock::clock::duration held_locks{};
+    // How long the last statement had its locks (db/sql/statement_locks.h). Of a new session nobody
+    // knows that its statements are short.
+    util::fair_lock::clock::duration held_locks = util::fair_lock::a_moment;
 
     // Where the evaluator of a statement may leave a change that needs fewer locks. Null: it must
     // be made at once. run() sets this for each statement.

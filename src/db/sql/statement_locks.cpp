@@ -10,7 +10,15 @@ namespace vor::db::sql {
 
 namespace {
 
+using util::fair_lock;
+
 constexpr std::chrono::milliseconds long_statement(500);
+
+fair_lock::clock::time_point way_after(fair_lock::clock::duration held) {
+    if (held < fair_lock::a_moment) return fair_lock::leaves_soon;
+    if (held < long_statement) return {};
+    return fair_lock::clock::now() + 2 * held;
+}
 
 // False when the part names a table that doesn't exist.
 bool find_tables(const disk::db& database, const node& part, table_list& out, xstring& missing) {
@@ -45,8 +53,7 @@ bool all_tables(const disk::db& database, table_list& out) {
 
 statement_locks::statement_locks(disk::db& database, const node& statement, access needs,
                                  clock::duration& held)
-    : held(held),
-      gives_way_until(held < long_statement ? clock::time_point() : clock::now() + 2 * held) {
+    : held(held), gives_way_until(way_after(held)) {
     take(database, statement, needs);
     since = clock::now();
 }

@@ -15,8 +15,9 @@
 //      for who names a table that doesn't exist, as none may appear while the statement runs.
 //   (6. the columns': the table operations take these themselves.)
 //
-// A session whose last statement was long gives way to who waits for a lock: most send such
-// statements again and again.
+// Most sessions send statements like their last one again and again. So one whose last statement
+// was long gives way to who waits for a lock, and one that had it for a moment passes who waits for
+// a long statement. Should it be long itself this time, the next one gives way.
 
 #pragma once
 

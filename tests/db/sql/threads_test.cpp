@@ -336,6 +336,38 @@ TEST(threads, read_a_table_beside_long_changes_of_others) {
     for (std::thread& reader : readers) reader.join();
 }
 
+// A change waits for one long select after the other. Sessions that may send the next one wait
+// behind it, for as long as it has waited, but not those that are known for short ones.
+TEST(threads, short_selects_pass_a_change_that_waits_for_long_ones) {
+    using clock = util::fair_lock::clock;
+    constexpr std::chrono::milliseconds long_wait(250);
+    engine e;
+    for (const char* s : {"create table t (v i32(true))", "insert into t (v) values (1)"})
+        ASSERT_EQ(e.run(s), "ok");
+    util::fair_lock& table = e.database->tab_of("t")->lock;
+    clock::duration wait = long_wait;
+    for (int round = 0; wait >= long_wait && round < 3; ++round) {  // a busy machine may take long
+        std::shared_lock first(table);
+        const std::future<void> change = std::async(
+            std::launch::async, [&e] { EXPECT_TRUE(run(*e.database, "update t set v = v + 1")); });
+        while (std::unique_lock(e.database->lock, std::try_to_lock)) std::this_thread::yield();
+        std::promise<void> is_in, may_leave;
+        std::thread second([&] {
+            const std::shared_lock inside(table);  // half a second later
+            is_in.set_value();
+            may_leave.get_future().wait();
+        });
+        is_in.get_future().wait();
+        first.unlock();
+        const clock::time_point start = clock::now();
+        EXPECT_NE(e.run("select v from t"), "refused");
+        wait = clock::now() - start;
+        may_leave.set_value();
+        second.join();
+    }
+    EXPECT_LT(wait, long_wait);
+}
+
 TEST(threads, a_name_is_taken_while_its_table_is_made) {
     engine e;
     const std::unique_ptr<tab> made = e.database->make_tab("t");
