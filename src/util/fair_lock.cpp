@@ -38,6 +38,13 @@ bool fair_lock::try_lock() {
     return true;
 }
 
+bool fair_lock::try_lock_for(clock::duration time) {
+    std::unique_lock hold(mutex);
+    if (writer != owner::none || called) return false;
+    if (!waiting_writers) waiting_since = clock::now();
+    return readers_leave(hold, oldest_came() + time);
+}
+
 void fair_lock::unlock() {
     const std::lock_guard hold(mutex);
     writer = owner::none;
@@ -61,15 +68,21 @@ void fair_lock::let_readers_in() {
 
 bool fair_lock::try_alone() {
     std::unique_lock hold(mutex);
+    waiting_since = clock::now();
+    return readers_leave(hold, waiting_since + a_moment);
+}
+
+// True: he is alone. Else newcomers are let in again as before.
+bool fair_lock::readers_leave(std::unique_lock<std::mutex>& hold, clock::time_point end) {
+    const owner before = writer;
     writer = owner::waits_for_readers;
     ++waiting_writers;
-    waiting_since = clock::now();
-    if (readers_left.wait_for(hold, a_moment, [this] { return readers.empty(); })) {
+    if (readers_left.wait_until(hold, end, [this] { return readers.empty(); })) {
         end_waiting();
         return true;
     }
     --waiting_writers;
-    writer = owner::with_readers;
+    writer = before;
     readers_go.notify_all();
     return false;
 }
@@ -101,10 +114,14 @@ bool fair_lock::is_next(waiting_reader& r, clock::time_point now) const {
     return false;
 }
 
+fair_lock::clock::time_point fair_lock::oldest_came() const {
+    return readers.empty() ? clock::now() : readers[0].since;
+}
+
 // When the oldest reader has been inside for half a second, and for as long as the writers had
 // waited when he came: many long readers one after the other mustn't keep them out for ever.
 fair_lock::clock::time_point fair_lock::end_of_patience(const waiting_reader& self) const {
-    const clock::time_point since = readers.empty() ? clock::now() : readers[0].since;
+    const clock::time_point since = oldest_came();
     if (self.gives_way_until == leaves_soon) return since + a_moment;
     return std::max(self.gives_way_until, since + std::max(long_time, since - waiting_since));
 }

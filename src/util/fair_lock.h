@@ -33,6 +33,7 @@ public:
 
     void lock();
     bool try_lock();
+    bool try_lock_for(clock::duration time);  // waits for readers who stay no longer than that
     void unlock();
     void lock_shared(clock::time_point gives_way_until = {});  // or leaves_soon: within a_moment
     void unlock_shared();
@@ -66,9 +67,11 @@ private:
 
     void let_readers_in();
     bool try_alone();
+    bool readers_leave(std::unique_lock<std::mutex>& hold, clock::time_point end);
     void wait_for_readers();
     void end_waiting();
     void call_writer();
+    clock::time_point oldest_came() const;
     bool is_free() const { return writer == owner::none && readers.empty() && called == 0; }
     bool keeps_readers_out() const;
     clock::time_point end_of_patience(const waiting_reader& self) const;

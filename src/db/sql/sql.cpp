@@ -33,12 +33,16 @@ constexpr std::chrono::milliseconds long_time(200);
 // In a syntax tree whose memory doesn't stay for the next statement.
 constexpr u64 many_nodes = 10000;
 
+// A refused statement, which may need what is interrupted, waits so long for those who use the
+// database: on a busy server somebody always does.
+constexpr std::chrono::milliseconds patience(500);
+
 // The journal is written out while no statement changes anything; others read on. When one does,
 // this can wait, but not for ever.
-void tidy_up(disk::db& database) {
+void tidy_up(disk::db& database, bool was_refused = false) {
     if (database.is_interrupted()) {
-        const std::unique_lock nobody_else(database.lock, std::try_to_lock);
-        if (nobody_else) database.go_on();
+        std::unique_lock nobody_else(database.lock, std::try_to_lock);
+        if (nobody_else || (was_refused && nobody_else.try_lock_for(patience))) database.go_on();
     }
     disk_adt::journal& journal = database.journal();
     if (!journal.wants_flush()) return;
@@ -97,7 +101,7 @@ bool sql::execute(const node& tree, dataset& out) {
         }
         if (std::chrono::steady_clock::now() - start > long_time) util::trim_memory();
         try {
-            tidy_up(database);
+            tidy_up(database, !done);
         } catch (const std::bad_alloc&) {
             // The statement has ended all the same, and the next one tidies up.
         }

@@ -3,6 +3,10 @@
 
 #include <sys/resource.h>
 
+#include <atomic>
+#include <shared_mutex>
+#include <thread>
+
 #include "engine.h"
 #include "kill_at.h"
 #include "other_size.h"
@@ -68,6 +72,37 @@ TEST(full_disk, refuses_a_new_table_and_nothing_after_it) {
                               "truncate table t", "insert into t (a) values (1)", "drop table n"})
             ASSERT_EQ(e.run(s), "ok") << s;
     }
+}
+
+// On a busy server somebody always uses the database: a refused statement waits until nobody does.
+TEST(full_disk, what_it_has_interrupted_goes_on_beside_others) {
+    engine e;
+    for (const char* s : {"create table t (v i32(true))", "insert into t (v) values (1)"})
+        ASSERT_EQ(e.run(s), "ok");
+    for (u64 n = 1; !e.database->is_interrupted(); ++n) {
+        e.reopen();
+        const disk_full_at write(n);
+        e.run("truncate table t");
+        ASSERT_TRUE(write.was_reached());
+    }
+    std::atomic<int> uses = 0;
+    std::atomic<bool> ends = false;
+    std::vector<std::thread> others;
+    for (int i = 0; i < 4; ++i) {
+        others.emplace_back([&] {
+            while (!ends) {
+                const std::shared_lock inside(e.database->lock);
+                ++uses;
+                std::this_thread::sleep_for(std::chrono::milliseconds(5));
+            }
+        });
+    }
+    while (uses < 4) std::this_thread::yield();
+    std::string rows = "refused";
+    for (int i = 0; i < 3 && rows.starts_with("refused"); ++i) rows = e.run("select v from t");
+    EXPECT_EQ(rows, "v: no rows");
+    ends = true;
+    for (std::thread& other : others) other.join();
 }
 
 TEST(broken_disk, refuses_every_change_with_one_reason) {
