@@ -50,7 +50,7 @@ bool end_rows::add_extremes(const node& part) {
 
 // Groups come in the order of their keys; an order behind them may begin with any key.
 bool end_rows::add_groups(const step_list& steps) {
-    if (steps.empty() || steps.front()->does() != effect::groups) return false;
+    if (steps.empty() || steps.front()->does() != effect::group) return false;
     const step& group = *steps.front();
     const auto second = std::next(steps.begin());
     const bool has_order = second != steps.end() && (*second)->does() == effect::order;
@@ -59,8 +59,8 @@ bool end_rows::add_groups(const step_list& steps) {
 
     result_columns shown;
     first_wanted order{};
-    if (!shown.read(exprs, table, nullptr) || !group.never_fails(shown) || !group.follow(shown) ||
-        !shown.add_order(last.part, order) || !order.by.length)
+    if (!shown.read(exprs, table, nullptr) || !group.never_fails(shown) ||
+        !group.change_columns(shown) || !shown.add_order(last.part, order) || !order.by.length)
         return false;
     order.descending = order.descending != last.wanted.from_end;
     orders.push_back(order);

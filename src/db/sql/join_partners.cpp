@@ -101,9 +101,9 @@ private:
 bool suits_each_key(const step& next, result_columns& columns) {
     const effect does = next.does();
     const bool looks_at_all =
-        does == effect::distinct || does == effect::places || does == effect::other;
+        does == effect::distinct || does == effect::limit || does == effect::other;
     return !looks_at_all && !is_random(next.part) && next.never_fails(columns) &&
-           next.follow(columns);
+           next.change_columns(columns);
 }
 
 }  // namespace

@@ -151,7 +151,7 @@ u64 eval_count(const node& digits) {
     return magnitude(digits, count) ? count : ~u64{0};
 }
 
-places places_of(const node& range, u64 rows) {
+positions positions_of(const node& range, u64 rows) {
     u64 numbers[2] = {1, 0};
     u64 given = 0;
     for (const node& part : children(range))
@@ -161,7 +161,7 @@ places places_of(const node& range, u64 rows) {
     if (*range.start == 'f') return {0, most};
     if (*range.start == 'l') return {rows - most, rows};
     const u64 last = std::min(*range.start == 'n' ? a : b, rows);
-    return a && a <= last ? places{a - 1, last} : places{0, 0};
+    return a && a <= last ? positions{a - 1, last} : positions{0, 0};
 }
 
 }  // namespace vor::db::sql

@@ -39,11 +39,11 @@ bool magnitude(const node& number, u64& value);
 // The decimal number of a uint_dec node, for positions and counts: at most 2^64 - 1.
 u64 eval_count(const node& digits);
 
-// The rows that "first 10", "last 10", "nth 5" or "range 5 8" leaves of so many, in a where or
-// behind a select: from one on, counted from 0, up to the one in front of the other.
-struct places {
+// Which of so many rows "first 10", "last 10", "nth 5" or "range 5 8" leaves, in a where or behind
+// a select. They count from 0, and `to` isn't among them: "range 5 8" is {4, 8}.
+struct positions {
     u64 from, to;
 };
-places places_of(const node& range, u64 rows);
+positions positions_of(const node& range, u64 rows);
 
 }  // namespace vor::db::sql

@@ -23,41 +23,41 @@ bool finds_few(disk::db& database, const tab& table, const node& where, id_list&
 }
 
 // Leaves those of a "first 10", "last 10", "nth 5" or "range 5 8".
-void keep_places(const step& range, id_list& ids) {
-    const auto [from, to] = range.leaves(ids.size);
+void keep_limited(const step& limit, id_list& ids) {
+    const auto [from, to] = limit.leaves(ids.size);
     std::copy(ids.begin() + from, ids.begin() + to, ids.begin());
     ids.resize(to - from);
 }
 
 // Of a range right behind the select.
-bool find_places(disk::db& database, const tab& table, const node& where, const row_scope* outer,
-                 const step& range, id_list& out) {
+bool find_limited(disk::db& database, const tab& table, const node& where, const row_scope* outer,
+                  const step& limit, id_list& out) {
     if (!child(where, r_where_cond)) {
-        const auto [from, to] = range.leaves(table.rows());
+        const auto [from, to] = limit.leaves(table.rows());
         table.find_range_id(disk::op_type::range, val(from + 1), val(to), out);
         return true;
     }
-    const auto [most, from_end] = range.enough();
+    const auto [most, from_end] = limit.wants();
     first_wanted first{.count = most, .descending = from_end};
     if (!select_where(database, table, where, out, outer, &first)) return false;
-    keep_places(range, out);
+    keep_limited(limit, out);
     return true;
 }
 
-bool is_range(const step_ptr& s) {
-    return s->does() == effect::places;
+bool is_limit(const step_ptr& s) {
+    return s->does() == effect::limit;
 }
 
 // Without a condition on its partners a join leaves most rows.
 bool drops_rows(const step_ptr& s) {
     const auto is_condition = [](const node& n) { return n.type == r_where_cond; };
     return s->does() == effect::filter || s->does() == effect::distinct ||
-           (s->does() == effect::partners && any_within(s->part, is_condition));
+           (s->does() == effect::join && any_within(s->part, is_condition));
 }
 
 // The steps in front of a "first 10" or "last 10". False when there is none, or one of them can't
 // be tried.
-bool add_up_to_first(const step_list& steps, trial& attempt) {
+bool add_up_to_limit(const step_list& steps, trial& attempt) {
     for (const step_ptr& next : steps) {
         if (!attempt.add(*next)) return false;
         if (next->wanted.most != step::everything) return true;
@@ -68,11 +68,11 @@ bool add_up_to_first(const step_list& steps, trial& attempt) {
 // Of "order by a desc range 5001 5020", when the rows in front of it are found.
 bool find_page(step_list& steps, trial& attempt, id_list& ids) {
     const auto is_order = [](const step_ptr& s) { return s->does() == effect::order; };
-    const auto range = std::find_if_not(steps.begin(), steps.end(), is_order);
-    if (!is_range(*range) || (*range)->leaves(ids.size).from < far_page) return true;
+    const auto limit = std::find_if_not(steps.begin(), steps.end(), is_order);
+    if (!is_limit(*limit) || (*limit)->leaves(ids.size).from < far_page) return true;
     if (!attempt.put_in_order(ids)) return false;
-    keep_places(**range, ids);
-    steps.erase(steps.begin(), std::next(range));
+    keep_limited(**limit, ids);
+    steps.erase(steps.begin(), std::next(limit));
     return true;
 }
 
@@ -88,25 +88,25 @@ bool find_needed_rows(disk::db& database, const tab& table, const node& select_o
         return select_where(database, table, where, out, outer, nullptr, also.get());
     };
     if (steps.empty()) return find_all();
-    const bool has_range = std::any_of(steps.begin(), steps.end(), is_range);
+    const bool has_limit = std::any_of(steps.begin(), steps.end(), is_limit);
     // A select that runs for each row of another finds few, mostly: no filter is worth a look.
     const bool has_filter = !outer && std::any_of(steps.begin(), steps.end(), drops_rows);
     result_columns shown;
-    if (!(has_range || has_filter) || !shown.read(*child(select_one, r_exprs), table, outer))
+    if (!(has_limit || has_filter) || !shown.read(*child(select_one, r_exprs), table, outer))
         return find_all();
 
-    if (is_range(steps.front())) {
-        const step_ptr range = std::move(steps.front());
+    if (is_limit(steps.front())) {
+        const step_ptr limit = std::move(steps.front());
         steps.pop_front();
-        return find_places(database, table, where, outer, *range, out);
+        return find_limited(database, table, where, outer, *limit, out);
     }
     if (has_filter && !found) {
         if (finds_few(database, table, where, out)) return true;
         also = narrowed_by(steps, table, shown);
     }
-    if (has_range) {
+    if (has_limit) {
         trial attempt(database, table, select_one, outer, shown);
-        if (add_up_to_first(steps, attempt))
+        if (add_up_to_limit(steps, attempt))
             return attempt.find(also.get(), out) && find_page(steps, attempt, out);
     }
     if (!find_all()) return false;
@@ -119,7 +119,7 @@ bool find_needed_rows(disk::db& database, const tab& table, const node& select_o
 bool leave_few(const step_list& steps, const tab& table, const node& exprs) {
     const effect first = steps.front()->does();
     result_columns shown;
-    if ((first != effect::groups && first != effect::distinct) ||
+    if ((first != effect::group && first != effect::distinct) ||
         std::none_of(std::next(steps.begin()), steps.end(), drops_rows) ||
         !shown.read(exprs, table, nullptr))
         return false;

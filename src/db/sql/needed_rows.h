@@ -28,7 +28,7 @@ bool find_needed_rows(disk::db& database, const tab& table, const node& select_o
                       const row_scope* outer, step_list& steps, const id_list* found, id_list& out);
 
 // Whether the steps leave so few rows of a whole table that these are sooner read than counted by
-// an index (step::run_on).
+// an index (step::run_by_index).
 bool leave_few(const step_list& steps, const tab& table, const node& exprs);
 
 }  // namespace vor::db::sql

@@ -272,7 +272,7 @@ private:
     }
 
     bool at_positions(const node& positions, condition_ptr& out) const {
-        const auto [from, to] = places_of(positions, table.rows());
+        const auto [from, to] = positions_of(positions, table.rows());
         out = std::make_unique<numbered>(table, xstring(), op_type::range, from + 1, to);
         return true;
     }

@@ -33,7 +33,7 @@ bool result_columns::read(const node& exprs, const disk::tab& table, const row_s
         else if (!outer)
             next.computed = type_for_each_row(part, types_in(table));
         if (!name && !next.computed.is_valid()) return false;
-        next.place = columns.size;
+        next.origin = columns.size;
         add(name_of_expr(part), next);
     }
     return true;
@@ -50,7 +50,7 @@ void result_columns::join(const result_columns& partners, const join_keys& keys)
     are_all = partners.are_all;
     for (u64 c = 0; c < partners.names.size; ++c) {
         column next = partners.columns[c];
-        next.place = columns.size;
+        next.origin = columns.size;
         next.source = joins.size();
         add(partners.names[c], next);
     }
@@ -58,7 +58,7 @@ void result_columns::join(const result_columns& partners, const join_keys& keys)
 
 bool result_columns::agree_on(const node& part, const result_columns& there) const {
     const auto stood_together = [&](u64 a, u64 b) {
-        return columns[a].place == there.columns[b].place;
+        return columns[a].origin == there.columns[b].origin;
     };
     const auto means_other = [&](const node& name) {
         if (name.type != r_field_name) return false;

@@ -22,7 +22,7 @@ struct result_columns {
         const disk::tab* table = nullptr;  // of a stored one; null: it is computed
         xstring stored = {};               // its name there
         disk::val_info computed = {};      // where there is no table: its type, if known
-        u64 place = dataset::npos;         // where it stood behind the select and its joins
+        u64 origin = dataset::npos;        // where it stood behind the select and its joins
         u64 source = 0;                    // 0: the select; else which join has brought it
 
         disk::val_info type() const;  // not valid: unknown

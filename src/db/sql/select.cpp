@@ -72,7 +72,7 @@ bool find_named(const node& exprs, const tab& table, const step_list& steps,
 // The first step on a whole table, where an index knows what it leaves.
 bool run_on_all(const tab& table, const node& exprs, step_list& steps, dataset& out) {
     if (steps.empty() || leave_few(steps, table, exprs) ||
-        !steps.front()->run_on(table, exprs, out))
+        !steps.front()->run_by_index(table, exprs, out))
         return false;
     steps.pop_front();
     return true;

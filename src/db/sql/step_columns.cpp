@@ -19,9 +19,9 @@ class column_step : public step {
 public:
     using step::step;
 
-    effect does() const override { return effect::columns; }
+    effect does() const override { return effect::project; }
     bool never_fails(const result_columns&) const final { return true; }  // follow tells
-    bool narrow(narrowing& to) const final { return follow(to.columns); }
+    bool narrow(narrowing& to) const final { return change_columns(to.columns); }
 };
 
 class projection final : public column_step {
@@ -37,7 +37,7 @@ public:
 
     bool leaves_named() const override { return !is_except; }
 
-    bool follow(result_columns& columns) const override {
+    bool change_columns(result_columns& columns) const override {
         adt::vector<u64> named;
         for (const node& name : children(part))
             if (name.type == r_field_name) named.push_back(columns.index_of(name));
@@ -69,7 +69,7 @@ public:
         return true;
     }
 
-    bool follow(result_columns& columns) const override {
+    bool change_columns(result_columns& columns) const override {
         const u64 column = columns.index_of(from);
         if (column == dataset::npos) return false;
         columns.names[column] = fot_name(to);
@@ -85,7 +85,7 @@ class recomputation final : public column_step {
 public:
     using column_step::column_step;
 
-    effect does() const override { return effect::values; }
+    effect does() const override { return effect::recompute; }
 
     bool run(dataset& set, disk::portion) override {
         for (const node& assignment : children(part))
@@ -93,7 +93,7 @@ public:
         return true;
     }
 
-    bool follow(result_columns& columns) const override {
+    bool change_columns(result_columns& columns) const override {
         for (const node& assignment : children(part)) {
             if (assignment.type != r_agn_expr) continue;
             const u64 column = columns.index_of(*child(assignment, r_field_name));
@@ -121,14 +121,14 @@ private:
 
 }  // namespace
 
-step_ptr project_step(const step::place& at) {
-    return std::make_unique<projection>(at);
+step_ptr project_step(const step::context& in) {
+    return std::make_unique<projection>(in);
 }
-step_ptr rename_step(const step::place& at) {
-    return std::make_unique<renaming>(at);
+step_ptr rename_step(const step::context& in) {
+    return std::make_unique<renaming>(in);
 }
-step_ptr recompute_step(const step::place& at) {
-    return std::make_unique<recomputation>(at);
+step_ptr recompute_step(const step::context& in) {
+    return std::make_unique<recomputation>(in);
 }
 
 }  // namespace vor::db::sql

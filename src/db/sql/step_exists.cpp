@@ -84,8 +84,8 @@ private:
 
 }  // namespace
 
-step_ptr exists_step(const step::place& at) {
-    return std::make_unique<exists_filter>(at);
+step_ptr exists_step(const step::context& in) {
+    return std::make_unique<exists_filter>(in);
 }
 
 }  // namespace vor::db::sql

@@ -91,7 +91,7 @@ class comparing_filter final : public step {
 public:
     using step::step;
 
-    bool follow(result_columns&) const override { return true; }
+    bool change_columns(result_columns&) const override { return true; }
 
     bool run(dataset& set, disk::portion) override {
         const bool is_adjacent = part.type == r_line_adj_expr;
@@ -136,7 +136,7 @@ public:
     // An index has equal values side by side and the first row of each in front, so leaps from
     // value to value find these. Also when all values differ, that takes less time than comparing
     // them.
-    bool run_on(const disk::tab& table, const node& exprs, dataset& out) const override {
+    bool run_by_index(const disk::tab& table, const node& exprs, dataset& out) const override {
         result_columns shown;
         disk::name_list column;
         disk::id_list firsts;
@@ -152,16 +152,16 @@ public:
     }
 };
 
-class range final : public step {
+class limit final : public step {
 public:
     using step::step;
 
-    effect does() const override { return effect::places; }
-    places leaves(u64 rows) const override { return places_of(part, rows); }
+    effect does() const override { return effect::limit; }
+    positions leaves(u64 rows) const override { return positions_of(part, rows); }
 
     // The first k for "first k", "nth k" and "range i k", the last k for "last k". In front of a
     // "first 0" the steps run all the same.
-    disk::portion enough() const override {
+    disk::portion wants() const override {
         const auto [from, to] = leaves(everything);
         const bool from_end = has_literal(part, "last");
         const u64 most = from_end ? to - from : to;
@@ -177,15 +177,15 @@ public:
 
 }  // namespace
 
-step_ptr inner_step(const step::place& at) {
-    return std::make_unique<inner_filter>(at);
+step_ptr inner_step(const step::context& in) {
+    return std::make_unique<inner_filter>(in);
 }
-step_ptr comparing_step(const step::place& at) {
-    if (!child(at.part, r_expr)) return std::make_unique<distinct_filter>(at);
-    return std::make_unique<comparing_filter>(at);
+step_ptr comparing_step(const step::context& in) {
+    if (!child(in.part, r_expr)) return std::make_unique<distinct_filter>(in);
+    return std::make_unique<comparing_filter>(in);
 }
-step_ptr range_step(const step::place& at) {
-    return std::make_unique<range>(at);
+step_ptr limit_step(const step::context& in) {
+    return std::make_unique<limit>(in);
 }
 
 }  // namespace vor::db::sql

@@ -40,7 +40,7 @@ class grouping final : public step {
 public:
     using step::step;
 
-    effect does() const override { return effect::groups; }
+    effect does() const override { return effect::group; }
     bool leaves_named() const override { return true; }
 
     bool never_fails(const result_columns& columns) const override {
@@ -49,10 +49,10 @@ public:
 
     // Behind it only its keys can be named: whoever drops one drops all rows that have it.
     bool narrow(narrowing& to) const override {
-        return never_fails(to.columns) && follow(to.columns);
+        return never_fails(to.columns) && change_columns(to.columns);
     }
 
-    bool follow(result_columns& columns) const override {
+    bool change_columns(result_columns& columns) const override {
         result_columns left;
         for (const node& key : children(part)) {
             if (key.type != r_field_name) continue;
@@ -95,14 +95,15 @@ public:
     }
 
     // "group count(a) by b": the index of b has counted them. Of floats, each NaN would be a value.
-    bool run_on(const tab& table, const node& exprs, dataset& out) const override {
+    bool run_by_index(const tab& table, const node& exprs, dataset& out) const override {
         const node* call = only(*total.first(), r_fn_expr);
         const bool counts_rows = call && call->first()->text() == "count";
         const node* list = counts_rows ? child(*call, r_arg_lst) : nullptr;
         const node* counted = list ? only(*list, r_field_name) : nullptr;
         result_columns left;
         if (!counted || !left.read(exprs, table, nullptr) ||
-            left.index_of(*counted) == dataset::npos || !follow(left) || left.names.size != 2)
+            left.index_of(*counted) == dataset::npos || !change_columns(left) ||
+            left.names.size != 2)
             return false;
         const result_columns::column& key = left.columns[0];
         id_list firsts;
@@ -127,8 +128,8 @@ private:
 
 }  // namespace
 
-step_ptr group_step(const step::place& at) {
-    return std::make_unique<grouping>(at);
+step_ptr group_step(const step::context& in) {
+    return std::make_unique<grouping>(in);
 }
 
 }  // namespace vor::db::sql

@@ -17,11 +17,11 @@ class joining final : public step {
 public:
     using step::step;
 
-    effect does() const override { return effect::partners; }
+    effect does() const override { return effect::join; }
 
     bool run(dataset& set, disk::portion) override { return partners.join(set); }
 
-    bool follow(result_columns& columns) const override {
+    bool change_columns(result_columns& columns) const override {
         const u64 key = columns.index_of(partners.mine);
         if (!table_in(database, partners.select) || key == dataset::npos) return false;
         columns.join(shown(), {columns.columns[key], their_key()});
@@ -38,7 +38,8 @@ public:
     // Only rows with a partner stay. Whatever is done to the partners, they are rows of their table
     // that fulfil its where.
     bool narrow(narrowing& to) const override {
-        if (!never_fails(to.columns) || !follow(to.columns) || !to.columns.are_all) return false;
+        if (!never_fails(to.columns) || !change_columns(to.columns) || !to.columns.are_all)
+            return false;
         narrowing::partners those(*table_in(database, partners.select), to.columns.joins.back());
         const node& where = *child(partners.select, r_where);
         if (child(where, r_where_cond)) (void)those.add(database, where);
@@ -54,7 +55,7 @@ private:
         const tab* table = table_in(database, partners.select);
         bool are_certain = table && columns.read(*child(partners.select, r_exprs), *table, outer);
         for (const step_ptr& next : steps_of(database, partners.select, outer))
-            are_certain = are_certain && next->follow(columns);
+            are_certain = are_certain && next->change_columns(columns);
         if (!are_certain) columns = {};
         columns.are_all = are_certain;
         return known.emplace(std::move(columns));
@@ -83,11 +84,11 @@ public:
 
 }  // namespace
 
-step_ptr join_step(const step::place& at) {
-    return std::make_unique<joining>(at);
+step_ptr join_step(const step::context& in) {
+    return std::make_unique<joining>(in);
 }
-step_ptr union_step(const step::place& at) {
-    return std::make_unique<uniting>(at);
+step_ptr union_step(const step::context& in) {
+    return std::make_unique<uniting>(in);
 }
 
 }  // namespace vor::db::sql

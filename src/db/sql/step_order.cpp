@@ -34,8 +34,8 @@ public:
 
 }  // namespace
 
-step_ptr order_step(const step::place& at) {
-    return std::make_unique<ordering>(at);
+step_ptr order_step(const step::context& in) {
+    return std::make_unique<ordering>(in);
 }
 
 }  // namespace vor::db::sql

@@ -57,11 +57,11 @@ private:
 
 }  // namespace
 
-step_ptr into_step(const step::place& at) {
-    return std::make_unique<new_table_step>(at);
+step_ptr into_step(const step::context& in) {
+    return std::make_unique<new_table_step>(in);
 }
-step_ptr export_step(const step::place& at) {
-    return std::make_unique<file_step>(at);
+step_ptr export_step(const step::context& in) {
+    return std::make_unique<file_step>(in);
 }
 
 }  // namespace vor::db::sql

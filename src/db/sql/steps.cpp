@@ -12,7 +12,7 @@ constexpr struct {
     {r_line_inner_expr, inner_step},
     {r_line_adj_expr, comparing_step},
     {r_line_inter_expr, comparing_step},
-    {r_line_range_expr, range_step},
+    {r_line_range_expr, limit_step},
     {r_exists_expr, exists_step},
     {r_expand_h, join_step},
     {r_expand_v, union_step},
@@ -23,9 +23,9 @@ constexpr struct {
     {r_export, export_step},
 };
 
-step_ptr make(const step::place& at) {
+step_ptr make(const step::context& in) {
     for (const auto& kind : kinds)
-        if (kind.type == at.part.type) return kind.make(at);
+        if (kind.type == in.part.type) return kind.make(in);
     return nullptr;
 }
 
@@ -38,9 +38,9 @@ const node& step_in(const node& part) {
 // A "first 10" behind project or rename might as well stand in front, where it saves more work.
 void add(step_list& steps, step_ptr next) {
     auto at = steps.end();
-    if (next->does() == effect::places)
-        while (at != steps.begin() && (*std::prev(at))->does() == effect::columns) --at;
-    if (at != steps.begin()) (*std::prev(at))->wanted = next->enough();
+    if (next->does() == effect::limit)
+        while (at != steps.begin() && (*std::prev(at))->does() == effect::project) --at;
+    if (at != steps.begin()) (*std::prev(at))->wanted = next->wants();
     steps.insert(at, std::move(next));
 }
 

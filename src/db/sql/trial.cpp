@@ -43,9 +43,9 @@ bool trial::add(step& next) {
     wanted = next.wanted;
     const effect does = next.does();
     if (is_random(next.part)) return false;
-    if (does == effect::columns || does == effect::values) {
+    if (does == effect::project || does == effect::recompute) {
         if (!changed) changed = shown;
-        return next.follow(*changed);
+        return next.change_columns(*changed);
     }
     if (changed && !shown.agree_on(next.part, *changed)) return false;
     switch (does) {
@@ -53,7 +53,7 @@ bool trial::add(step& next) {
             return add_order(next);
         case effect::filter:
             return add_filter(next);
-        case effect::partners:
+        case effect::join:
             return !changed && add_join(next);
         case effect::distinct:
             return add_distinct(next);
@@ -99,7 +99,7 @@ bool trial::add_join(step& join) {
     if (may_fail || !(join.never_fails(shown) || add_unsure())) return false;
     test_slow_early();
     add_test(join);
-    return join.follow(shown);
+    return join.change_columns(shown);
 }
 
 // One by columns of partners needs the joins, too.
@@ -110,7 +110,7 @@ bool trial::add_order(step& next) {
     };
     if (any_within(next.part, is_theirs))
         for (step* test : tests[tests.size - 1].steps)
-            if (test->does() == effect::partners) add(*test, orders);
+            if (test->does() == effect::join) add(*test, orders);
     add(next, orders);
     by_partners = {};
     const node& first = *child(next.part, r_field_name);
@@ -128,7 +128,7 @@ bool trial::add_distinct(step& next) {
     test_slow_early();
     distinct.steps.push_back(&next);
     for (const result_columns::column& compared : now.columns)
-        distinct.columns.push_back(compared.place);
+        distinct.columns.push_back(compared.origin);
     return std::all_of(distinct.columns.begin(), distinct.columns.end(),
                        [&](u64 place) { return place < own; });
 }
