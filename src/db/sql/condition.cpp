@@ -33,12 +33,12 @@ void condition::keep(id_list& ids) {
 // ---- comparison
 
 bool comparison::find(id_list& out, u64 most) {
-    if (!others) return find_named(out, most);
+    if (!negated) return find_matching(out, most);
     if (most != everything) return false;
-    id_list all, named;
-    find_named(named, everything);
+    id_list all, matching;
+    find_matching(matching, everything);
     table.find_id(column, op_type::all, {}, {}, all);
-    tab::id_complement(all, named, out, false);
+    tab::id_complement(all, matching, out, false);
     return true;
 }
 
@@ -46,26 +46,26 @@ void comparison::keep(id_list& ids) {
     if (ids.size < few_rows && keep_by_cells(ids)) return;
     const bool is_part = ids.size < table.rows() / ids_for_a_row;
     const u64 most = is_part ? ids.size * ids_for_a_row : everything;
-    id_list named;
-    if ((is_part && names_many(ids)) || !find_named(named, most)) {
+    id_list matching;
+    if ((is_part && matches_many(ids)) || !find_matching(matching, most)) {
         if (keep_by_cells(ids)) return;
-        find_named(named, everything);
+        find_matching(matching, everything);
     }
-    if (!others) return keep_common(ids, named);
+    if (!negated) return keep_common(ids, matching);
     id_list rest;
-    tab::id_complement(ids, named, rest, false);
+    tab::id_complement(ids, matching, rest, false);
     ids.swap(rest);
 }
 
 // Whether the first of these rows tell that the index would have too many.
-bool comparison::names_many(const id_list& ids) const {
+bool comparison::matches_many(const id_list& ids) const {
     id_list some;
     adt::vector<val> cells;
     while (some.size < std::min<u64>(ids.size, few_rows)) some.push_back(ids[some.size]);
     if (!table.select_from_id(column, some, cells)) return false;
-    const u64 named =
-        std::count_if(cells.begin(), cells.end(), [this](const val& cell) { return names(cell); });
-    return named * (table.rows() / some.size) > ids.size * ids_for_a_row;
+    const u64 matching = std::count_if(cells.begin(), cells.end(),
+                                       [this](const val& cell) { return matches(cell); });
+    return matching * (table.rows() / some.size) > ids.size * ids_for_a_row;
 }
 
 // False, without a change, when the cells can't be read.
@@ -74,7 +74,7 @@ bool comparison::keep_by_cells(id_list& ids) const {
     if (!table.select_from_id(column, ids, cells)) return false;
     u64 kept = 0;
     for (u64 i = 0; i < ids.size; ++i)
-        if (names(cells[i]) != others) ids[kept++] = ids[i];
+        if (matches(cells[i]) != negated) ids[kept++] = ids[i];
     ids.size = kept;
     return true;
 }
@@ -91,7 +91,7 @@ disk::bounds<val> value_range::within() const {
     return {lo.is_null() ? nullptr : &lo, hi.is_null() ? nullptr : &hi, above_lo, below_hi, rows};
 }
 
-bool value_range::find_named(id_list& out, u64 most) const {
+bool value_range::find_matching(id_list& out, u64 most) const {
     return find_few({.most = most}, out);
 }
 
@@ -100,11 +100,11 @@ bool value_range::find_few(disk::portion wanted, id_list& out) const {
     return table.find_few(column, within(), wanted, out);
 }
 
-bool value_range::names(const val& cell) const {
+bool value_range::matches(const val& cell) const {
     return within().has(cell);
 }
 
-bool value_range::join(const value_range& other) {
+bool value_range::intersect(const value_range& other) {
     if (!is_on(other.column)) return false;
     const i64 from = adt::order<val>::cmp(lo, other.lo), to = adt::order<val>::cmp(other.hi, hi);
     if (from < 0 || (from == 0 && other.above_lo)) {
@@ -139,7 +139,7 @@ void sort_values(adt::vector<val>& values) {
     values.size = std::unique(values.begin(), values.end(), same) - values.begin();
 }
 
-bool value_list::find_named(id_list& out, u64 most) const {
+bool value_list::find_matching(id_list& out, u64 most) const {
     out.resize(0);
     for (const val& v : values) {
         id_list found;
@@ -154,13 +154,13 @@ bool value_list::find_named(id_list& out, u64 most) const {
     return true;
 }
 
-bool value_list::names(const val& cell) const {
+bool value_list::matches(const val& cell) const {
     return std::binary_search(values.begin(), values.end(), cell, adt::key_less<val>);
 }
 
 // ---- value_of_column
 
-bool value_of_column::find_named(id_list& out, u64 most) const {
+bool value_of_column::find_matching(id_list& out, u64 most) const {
     if (most != everything) return false;
     id_list rows;
     adt::vector<val> values;
@@ -170,7 +170,7 @@ bool value_of_column::find_named(id_list& out, u64 most) const {
     return value_list(table, column, std::move(values), false).find(out, most);
 }
 
-bool value_of_column::names(const val& cell) const {
+bool value_of_column::matches(const val& cell) const {
     id_list first;
     other.find_few(theirs, {&cell, &cell}, {.most = 1}, first);
     return first.size != 0;
@@ -190,7 +190,7 @@ bool numbered::find(id_list& out, u64 most) {
     return true;
 }
 
-// ---- Rows that are known by their ids
+// ---- Rows given by their ids
 
 row_list::row_list(id_list&& found) : ids(std::move(found)) {
     disk_adt::sort_ids(ids);

@@ -1,5 +1,6 @@
-// A condition of a where clause whose operands are known. There are two ways to its rows: the index
-// hands them out, and of rows that others found it tells which ones it leaves. race.h chooses.
+// A condition of a where clause, with the values that it compares with: a > 5. There are two ways
+// to its rows: find() has the index hand them out, keep() looks at rows that another condition
+// found. race.h chooses.
 //
 // A new kind of condition is a class here and a line in read_condition.cpp.
 
@@ -29,20 +30,21 @@ public:
     // there may be more than most; out is of no use then.
     virtual bool find(id_list& out, u64 most) = 0;
 
-    // Leaves those of the rows that fulfil it. Their ids must ascend. This one finds all that do:
-    // looks_at_rows() is false in a class that leaves it so.
+    // Leaves those of the rows that fulfil it. Their ids must ascend. Unless a class overrides
+    // this, it calls find() for all that do, and looks_at_rows() must be false.
     virtual void keep(id_list& ids);
 
-    // Whether keep() takes the longer the more rows it gets, and no longer than that.
+    // Whether keep() looks at the given rows alone: the fewer they are, the less time it takes.
     virtual bool looks_at_rows() const { return true; }
 
-    // Whether few rows are found sooner than many. False: it reads whole columns, as a != 1 does.
-    virtual bool finds_few() const { return true; }
+    // Whether find() takes less time for few rows. False: it reads whole columns, as a != 1 does.
+    virtual bool uses_index() const { return true; }
 
     virtual value_range* as_range() { return nullptr; }
 
-    // The range whose values order its rows; null when their ids do. "a max 3" is no range and has
-    // them by value, too: it doesn't look at rows, so that it always finds them itself.
+    // By which values find() orders its rows: a > 5 by those of a. Null: by their ids. "a max 3"
+    // has them by value, too, but is no range. As it doesn't look at rows, it always finds them
+    // itself.
     virtual const value_range* ordered_by() const { return nullptr; }
 };
 
@@ -51,27 +53,27 @@ using condition_ptr = std::unique_ptr<condition>;
 // One that compares the cells of a column.
 class comparison : public condition {
 public:
-    // others: all rows but those that it names.
-    comparison(const tab& table, const xstring& column, bool others = false)
-        : table(table), column(column), others(others) {}
+    // negated: all rows but those that match, as for a != 1 and a not in (1, 2).
+    comparison(const tab& table, const xstring& column, bool negated = false)
+        : table(table), column(column), negated(negated) {}
 
     bool find(id_list& out, u64 most) final;
     void keep(id_list& ids) final;
-    bool finds_few() const override { return !others; }
+    bool uses_index() const override { return !negated; }
 
 protected:
-    // Both without regard to others.
-    virtual bool find_named(id_list& out, u64 most) const = 0;
-    virtual bool names(const val& cell) const = 0;
+    // Both as if it weren't negated.
+    virtual bool find_matching(id_list& out, u64 most) const = 0;
+    virtual bool matches(const val& cell) const = 0;
 
     const tab& table;
     const xstring column;
 
 private:
-    bool names_many(const id_list& ids) const;
+    bool matches_many(const id_list& ids) const;
     bool keep_by_cells(id_list& ids) const;
 
-    const bool others;
+    const bool negated;
 };
 
 // a > 5, a == 5, 5 < a < 9
@@ -82,14 +84,14 @@ public:
     value_range* as_range() override { return this; }
     const value_range* ordered_by() const override { return this; }
     bool is_on(const xstring& name) const { return column == name; }
-    // Then their ids order its rows.
+    // a == 5: its rows come in the order of their ids.
     bool has_one_value() const { return !lo.is_null() && !hi.is_null() && !adt::key_less(lo, hi); }
 
     // Between which ids all its rows lie, where the values ascend with them: tab::find_stretch.
     bool find_stretch(bool learn, disk::row_stretch& out) const {
         return table.find_stretch(column, within(), learn, out);
     }
-    // Of the rows with a single value it finds only these.
+    // For a == 5: it finds only rows with these ids.
     void stay_between(const disk::row_stretch& ids) { rows = ids; }
 
     // The first or last of its rows, ascending by value: tab::find_few.
@@ -97,14 +99,14 @@ public:
 
     // Narrows it to what the other one takes as well. False, without a change, when that is about
     // another column.
-    bool join(const value_range& other);
+    bool intersect(const value_range& other);
 
     // From ascending ids to the order of find().
     void put_in_order(id_list& ids) const;
 
 private:
-    bool find_named(id_list& out, u64 most) const override;
-    bool names(const val& cell) const override;
+    bool find_matching(id_list& out, u64 most) const override;
+    bool matches(const val& cell) const override;
     disk::bounds<val> within() const;
 
     val lo, hi;  // NULL: open to that side
@@ -119,13 +121,13 @@ void sort_values(adt::vector<val>& values);
 // a in (1, 2), a != 1
 class value_list final : public comparison {
 public:
-    // The values are sorted so and of the column's type.
-    value_list(const tab& table, const xstring& column, adt::vector<val>&& values, bool others)
-        : comparison(table, column, others), values(std::move(values)) {}
+    // values: sorted by sort_values, and of the column's type.
+    value_list(const tab& table, const xstring& column, adt::vector<val>&& values, bool negated)
+        : comparison(table, column, negated), values(std::move(values)) {}
 
 private:
-    bool find_named(id_list& out, u64 most) const override;
-    bool names(const val& cell) const override;
+    bool find_matching(id_list& out, u64 most) const override;
+    bool matches(const val& cell) const override;
 
     const adt::vector<val> values;
 };
@@ -135,14 +137,14 @@ private:
 class value_of_column final : public comparison {
 public:
     value_of_column(const tab& table, const xstring& column, const tab& other,
-                    const xstring& theirs, bool others)
-        : comparison(table, column, others), other(other), theirs(theirs) {}
+                    const xstring& theirs, bool negated)
+        : comparison(table, column, negated), other(other), theirs(theirs) {}
 
-    bool finds_few() const override { return false; }
+    bool uses_index() const override { return false; }
 
 private:
-    bool find_named(id_list& out, u64 most) const override;
-    bool names(const val& cell) const override;
+    bool find_matching(id_list& out, u64 most) const override;
+    bool matches(const val& cell) const override;
 
     const tab& other;
     const xstring theirs;
@@ -165,7 +167,7 @@ private:
     const u64 a, b;
 };
 
-// Rows that are known by their ids.
+// Rows given by their ids.
 class row_list : public condition {
 public:
     explicit row_list(id_list&& found);

@@ -26,7 +26,7 @@ void order_walk::find(id_list& out) {
     }
     conditions.find_stretch(false, stretch);
     if (race(out)) return;
-    if (!conditions.finds_few())  // they would read whole columns: a longer walk takes less
+    if (!conditions.uses_index())  // they would read whole columns: a longer walk takes less
         for (u64 most = 4 * first.count; most < race_rounds(table).end; most *= 4)
             if (walk(most, out)) return;
     // All is read now, unless a column that counts up tells where the rows begin.
@@ -127,9 +127,9 @@ bool order_walk::add_equal(u64 most, id_list& out) {
 // What the walk meets before it comes to a value.
 void order_walk::find_before(const val& v, u64 most, id_list& out) const {
     value_range before = way;
-    before.join({table, first.by,
-                 first.descending ? disk::bounds<val>{.lo = &v, .above_lo = true}
-                                  : disk::bounds<val>{.hi = &v, .below_hi = true}});
+    before.intersect({table, first.by,
+                      first.descending ? disk::bounds<val>{.lo = &v, .above_lo = true}
+                                       : disk::bounds<val>{.hi = &v, .below_hi = true}});
     before.find_few({most, first.descending}, out);
 }
 
@@ -137,7 +137,7 @@ void order_walk::find_before(const val& v, u64 most, id_list& out) const {
 // enough.
 bool order_walk::keeps_enough(id_list& ids) {
     disk_adt::sort_ids(ids);
-    conditions.keep_but(fulfilled, ids);
+    conditions.keep_by_others(fulfilled, ids);
     return ids.size >= first.count;
 }
 

@@ -27,7 +27,7 @@ void all_of::add(condition_ptr next) {
     is_chain = parts.size != 0;
     if (const value_range* range = next->as_range())
         for (const condition_ptr& part : parts)
-            if (value_range* other = part->as_range(); other && other->join(*range)) return;
+            if (value_range* other = part->as_range(); other && other->intersect(*range)) return;
     parts.push_back(std::move(next));
 }
 
@@ -64,13 +64,13 @@ bool all_of::one_round(id_list& out, u64 most) {
     for (const condition_ptr& part : parts) {
         if (!part->find(out, most)) continue;
         if (is_chain) disk_adt::sort_ids(out);
-        keep_but(part.get(), out);
+        keep_by_others(part.get(), out);
         return true;
     }
     return false;
 }
 
-void all_of::keep_but(const condition* fulfilled, id_list& ids) {
+void all_of::keep_by_others(const condition* fulfilled, id_list& ids) {
     for (const condition_ptr& part : parts)
         if (part.get() != fulfilled && ids.size) part->keep(ids);
 }
@@ -111,9 +111,9 @@ bool all_of::looks_at_rows() const {
     return look_at_rows(parts);
 }
 
-bool all_of::finds_few() const {
+bool all_of::uses_index() const {
     return std::any_of(parts.begin(), parts.end(),
-                       [](const condition_ptr& part) { return part->finds_few(); });
+                       [](const condition_ptr& part) { return part->uses_index(); });
 }
 
 // ---- One more condition

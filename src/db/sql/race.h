@@ -36,10 +36,10 @@ public:
 
     bool find(id_list& out, u64 most = everything) override;
     bool looks_at_rows() const override;
-    bool finds_few() const override;
-    void keep(id_list& ids) override { keep_but(nullptr, ids); }
+    bool uses_index() const override;
+    void keep(id_list& ids) override { keep_by_others(nullptr, ids); }
     // The same for rows that are known to fulfil one of them.
-    void keep_but(const condition* fulfilled, id_list& ids);
+    void keep_by_others(const condition* fulfilled, id_list& ids);
 
     // Narrows the ids between which all its rows lie, as far as the order of a column's values
     // tells them. learn: columns are looked at for it. False when nothing tells.

@@ -142,8 +142,8 @@ private:
     }
 
     // Rows that have one of the values, or the others.
-    condition_ptr equal_to(const column& c, operands&& values, bool others) const {
-        if (values.size == 1 && !others && !(c.name == disk::row_id_name))
+    condition_ptr equal_to(const column& c, operands&& values, bool negated) const {
+        if (values.size == 1 && !negated && !(c.name == disk::row_id_name))
             return within(c, {&values[0], &values[0]});
         if (c.type.is_integer()) {
             u64 held = 0;
@@ -154,7 +154,7 @@ private:
             values.size = held;
         }
         if (!(c.name == disk::row_id_name))
-            return std::make_unique<value_list>(table, c.name, std::move(values), others);
+            return std::make_unique<value_list>(table, c.name, std::move(values), negated);
         id_list ids;
         for (const val& v : values) ids.push_back(u64(v));
         return std::make_unique<row_numbers>(table, std::move(ids));
@@ -183,11 +183,11 @@ private:
 
         const node& sign = *relation.first();
         if (*sign.start == '=' || *sign.start == '!') {
-            const bool others = *sign.start == '!';
+            const bool negated = *sign.start == '!';
             // Nothing equals two values at once, and everything differs from one of two.
-            const bool one_by_one = q == quantifier::none || others == (q == quantifier::all);
+            const bool one_by_one = q == quantifier::none || negated == (q == quantifier::all);
             if (!one_by_one && values.size > 1) values.resize(0);
-            out = equal_to(c, std::move(values), others);
+            out = equal_to(c, std::move(values), negated);
             return true;
         }
         const bool below = *sign.start == '<', itself = sign.length == 2;
@@ -198,21 +198,21 @@ private:
     }
 
     bool among(const column& c, const node& list, condition_ptr& out) {
-        const bool others = has_literal(list, "not");
+        const bool negated = has_literal(list, "not");
         const node* select = child(list, r_select);
-        if (select && (out = in_column(c, *select, others))) return true;
+        if (select && (out = in_column(c, *select, negated))) return true;
         operands values;
         for (const node& part : children(list))
             if (!add_operands(part, values)) return false;
-        if (values.size == 0 && others) return refuse_nothing(c);
+        if (values.size == 0 && negated) return refuse_nothing(c);
         if (!prepare(c, values)) return false;
-        out = equal_to(c, std::move(values), others);
+        out = equal_to(c, std::move(values), negated);
         return true;
     }
 
     // All values of a column with the same type: none has to be read beforehand, and none is
     // refused.
-    condition_ptr in_column(const column& c, const node& select, bool others) const {
+    condition_ptr in_column(const column& c, const node& select, bool negated) const {
         const node& first = *select.first();
         const tab* other = table_in(database, first);
         result_columns shown;
@@ -223,7 +223,7 @@ private:
         const result_columns::column& theirs = shown.columns[0];
         if (c.name == disk::row_id_name || !theirs.table || !(theirs.type() == c.type))
             return nullptr;
-        return std::make_unique<value_of_column>(table, c.name, *other, theirs.stored, others);
+        return std::make_unique<value_of_column>(table, c.name, *other, theirs.stored, negated);
     }
 
     bool extremes(const column& c, const node& extreme, condition_ptr& out) const {
