@@ -58,7 +58,7 @@ bool end_rows::add_groups(const step_list& steps) {
     if (last.wanted.most > table.rows() || is_random(last.part)) return false;
 
     result_columns shown;
-    first_wanted order{};
+    top_n order;
     if (!shown.read(exprs, table, nullptr) || !group.never_fails(shown) ||
         !group.change_columns(shown) || !shown.add_order(last.part, order) || !order.by.length)
         return false;
@@ -70,11 +70,13 @@ bool end_rows::add_groups(const step_list& steps) {
 
 bool end_rows::find_extremes(id_list& out) const {
     id_list all;
-    for (first_wanted first : orders) {
+    for (const top_n& top : orders) {
         id_list ids, both;
-        if (!select_where(database, table, where, ids, nullptr, &first)) return false;
-        if (first.got_all) return out.swap(ids), true;
-        if (are_unclear(table, first.by, ids)) return false;
+        bool got_all;
+        if (!select_where(database, table, where, ids, nullptr, nullptr, top, &got_all))
+            return false;
+        if (got_all) return out.swap(ids), true;
+        if (are_unclear(table, top.by, ids)) return false;
         tab::id_or(all, ids, both, false);
         all.swap(both);
     }
@@ -85,14 +87,16 @@ bool end_rows::find_extremes(id_list& out) const {
 // All rows of a value are there when those of another one follow.
 bool end_rows::find_groups(id_list& out) const {
     for (race_rounds few(table); few; few.next()) {
-        first_wanted first = orders[0];
+        top_n top = orders[0];
         id_list ids;
+        bool got_all;
         adt::vector<val> values;
-        first.count = few.rows;
-        if (!select_where(database, table, where, ids, nullptr, &first)) return false;
-        if (!first.got_all && !table.select_from_id(first.by, ids, values)) break;
+        top.count = few.rows;
+        if (!select_where(database, table, where, ids, nullptr, nullptr, top, &got_all))
+            return false;
+        if (!got_all && !table.select_from_id(top.by, ids, values)) break;
         sort_values(values);
-        if (first.got_all || values.size > groups) return out.swap(ids), true;
+        if (got_all || values.size > groups) return out.swap(ids), true;
     }
     return false;
 }

@@ -33,8 +33,8 @@ private:
     const tab& table;
     const node& exprs;
     const node& where;
-    adt::vector<first_wanted> orders;
-    u64 groups = 0;  // so many in the only order; 0: the first row of each order
+    adt::vector<top_n> orders;  // one for each max and min, or that of the groups
+    u64 groups = 0;             // how many are wanted; 0: it is about max and min
 };
 
 }  // namespace vor::db::sql

@@ -369,9 +369,9 @@ bool eval_expr(const node& expr, const row_source& rows, col& out) {
 const node* column_in(const node& part, const row_source& rows) {
     const node* name = only(part, r_field_name);
     if (!name || rows.constant || find_in(rows.scope, fot_name(*name))) return nullptr;
-    const bool known = rows.set ? column_of(rows.set->names, *name) != dataset::npos
-                                : rows.table && rows.table->is_exists_field(fot_name(*name));
-    return known ? name : nullptr;
+    const bool is_there = rows.set ? column_of(rows.set->names, *name) != dataset::npos
+                                   : rows.table && rows.table->is_exists_field(fot_name(*name));
+    return is_there ? name : nullptr;
 }
 
 bool calls_function(const node& part, const char* name) {
@@ -409,11 +409,11 @@ bool is_called(const xstring& column, const xstring& name) {
 }
 
 u64 column_of(const disk::name_list& columns, const node& name) {
-    const xstring known = fot_name(name);
+    const xstring text = fot_name(name);
     for (u64 i = 0; i < columns.size; ++i)
-        if (columns[i] == known) return i;
+        if (columns[i] == text) return i;
     for (u64 i = 0; i < columns.size; ++i)
-        if (is_in_brackets(columns[i], known)) return i;
+        if (is_in_brackets(columns[i], text)) return i;
     return dataset::npos;
 }
 

@@ -46,11 +46,11 @@ public:
         result_columns shown;
         shown.read(*child(select, r_exprs), table, outer);
         for (const step_ptr& next : orders) {
-            if (next->does() != effect::order || !shown.add_order(next->part, first)) return false;
+            if (next->does() != effect::order || !shown.add_order(next->part, top)) return false;
             shown.add_named(next->part, shown.names.size, columns);
         }
         orders.back()->wanted = {1};
-        return first.by.length != 0;  // none: it is a computed column
+        return top.by.length != 0;  // none: it is a computed column
     }
 
     // compared: so many rows were for it.
@@ -63,7 +63,7 @@ public:
             } else {
                 all_of having(table);
                 having.add(std::make_unique<value_range>(table, column, bounds<val>{&key, &key}));
-                order_walk(table, having, first).find(some);
+                order_walk(table, having, top).find(some);
                 compared += some.size;
                 if (some.size > 1 && !keep_first(some)) return false;
             }
@@ -90,7 +90,7 @@ private:
     const node& select;
     const tab& table;
     step_list orders;
-    first_wanted first{1};
+    top_n top{1};
     adt::vector<u64> columns;  // that the orders name
     dataset rows;
 };
@@ -156,8 +156,7 @@ bool join_partners::find(const dataset& rows) {
     } else {
         all_of having(*by.table);
         having.add(std::make_unique<value_list>(*by.table, by.stored, std::move(values), false));
-        if (!select_where(database, *by.table, *child(select, r_where), ids, outer, nullptr,
-                          &having))
+        if (!select_where(database, *by.table, *child(select, r_where), ids, outer, &having))
             return false;
     }
     if (ids.size > rows.rows()) sought += ids.size - rows.rows();
@@ -166,7 +165,7 @@ bool join_partners::find(const dataset& rows) {
 
 // Whether the last search found a partner for each of these rows: it did for those that passed a
 // trial.
-bool join_partners::are_known(const dataset& rows) const {
+bool join_partners::has_partners_of(const dataset& rows) const {
     const u64 key = column_of(rows.names, mine);
     adt::vector<u64> places;
     return among && key != dataset::npos && among->kind == rows.kind(key) &&
@@ -175,7 +174,7 @@ bool join_partners::are_known(const dataset& rows) const {
 }
 
 bool join_partners::join(dataset& out) {
-    if (!are_all && !are_known(out) && !find(out)) return false;
+    if (!are_all && !has_partners_of(out) && !find(out)) return false;
     u64 key, their_key;
     if (!find_column(out, mine, key) || !find_column(partners, theirs, their_key))
         return util::refuse("behind on, the first name belongs to the rows in front.\n");

@@ -30,7 +30,7 @@ public:
     const node& theirs;
 
 private:
-    bool are_known(const dataset& rows) const;
+    bool has_partners_of(const dataset& rows) const;
     bool find(const dataset& rows);
     result_columns::column index_for(const disk::val_info& key) const;
 

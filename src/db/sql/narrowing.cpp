@@ -18,11 +18,14 @@ using column = result_columns::column;
 
 namespace {
 
-// Rows whose partners are among those rows of another table that fulfil conditions.
+// select * from ticket join (select * from client on client == clid) inner on company == "Koch":
+// first the few clients, then by the index of `client` the tickets that have one of them.
 class having_partner final : public condition {
 public:
     explicit having_partner(narrowing::partners&& those)
-        : key(those.keys.mine), their_key(those.keys.theirs), partners(std::move(those.known)) {}
+        : key(those.keys.mine),
+          their_key(those.keys.theirs),
+          partners(std::move(those.conditions)) {}
 
     bool find(id_list& out, u64 most) override {
         return (with_key || find_keys(most)) && with_key->find(out, most);
@@ -35,7 +38,7 @@ private:
     bool find_keys(u64 most) {
         id_list found;
         adt::vector<val> keys, values;
-        // A larger part of the other table has too many rows here, but for a few partners.
+        // So many partners have about `most` rows here. More would find too many.
         const u64 part = most * their_key.table->rows() / (key.table->rows() + 1);
         if (!partners->find(found, std::min(most, part + 64)) ||
             !their_key.table->select_from_id(their_key.stored, found, keys))
@@ -53,8 +56,8 @@ private:
     std::optional<value_list> with_key;  // once there are few enough partners
 };
 
-// What is compared with a column, as the column has it. NULL when no value of its type is the same;
-// integers are compared with any number.
+// The value of a column's type that equals a constant; NULL when there is none. An integer column
+// compares with any number.
 val as_in(const val_info& column, const val& v) {
     if (column.is_integer()) return v.info().is_numeric() ? v : val();
     val read = val::val_x2val(v, column);
@@ -76,21 +79,20 @@ bool narrowing::partners::add(disk::db& database, const node& condition) {
     if (!suits_each(condition)) return false;
     if (const node* several = child(condition, r_where_cond)) {
         const std::unique_ptr<all_of> these = read_ahead(database, table, *several);
-        if (these) known->add(std::move(*these));
+        if (these) conditions->add(std::move(*these));
         return these != nullptr;
     }
     condition_ptr next = condition_reader{database, table, nullptr}.read_ahead(condition);
     if (!next) return false;
-    known->add(std::move(next));
+    conditions->add(std::move(next));
     return true;
 }
 
 void narrowing::only_where(const node& expr) {
-    add(expr, 0, *known);
-    for (u64 i = 0; i < joined.size(); ++i) add(expr, i + 1, *joined[i].known);
+    add(expr, 0, *conditions);
+    for (u64 i = 0; i < joined.size(); ++i) add(expr, i + 1, *joined[i].conditions);
 }
 
-// What an expression tells of the rows of one source. False, without a change, when it is nothing.
 bool narrowing::add(const node& expr, u64 source, all_of& to) const {
     const node* at = &expr;
     while (at->single()) at = at->first();
@@ -115,7 +117,7 @@ bool narrowing::add(const node& expr, u64 source, all_of& to) const {
     }
 }
 
-// Each part must tell something.
+// a > 5 || b == 2: each part must tell something.
 bool narrowing::add_any(const node& parts, u64 source, all_of& to) const {
     const tab& table = source ? joined[source - 1].table : this->table;
     auto any = std::make_unique<any_of>(table);
@@ -172,20 +174,20 @@ const column* narrowing::column_in(const node& part, u64 source) const {
                                                                        : nullptr;
 }
 
-void narrowing::only_with(partners&& those) {
+void narrowing::only_with_partner(partners&& those) {
     const column& mine = those.keys.mine;
-    if (!those.known->size() || !mine.table || !those.keys.theirs.table) return;
-    all_of& to = mine.source ? *joined[mine.source - 1].known : *known;
+    if (!those.conditions->size() || !mine.table || !those.keys.theirs.table) return;
+    all_of& to = mine.source ? *joined[mine.source - 1].conditions : *conditions;
     to.add(std::make_unique<having_partner>(std::move(those)));
 }
 
 std::unique_ptr<all_of> narrowing::take() {
-    for (; !joined.empty(); joined.pop_back()) only_with(std::move(joined.back()));
-    return known->size() ? std::move(known) : nullptr;
+    for (; !joined.empty(); joined.pop_back()) only_with_partner(std::move(joined.back()));
+    return conditions->size() ? std::move(conditions) : nullptr;
 }
 
-std::unique_ptr<all_of> narrowed_by(const step_list& steps, const tab& table,
-                                    const result_columns& columns) {
+std::unique_ptr<all_of> candidates_for(const step_list& steps, const tab& table,
+                                       const result_columns& columns) {
     narrowing out(steps.front()->database, table, columns);
     for (const step_ptr& next : steps)
         if (!next->narrow(out)) break;

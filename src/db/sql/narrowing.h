@@ -5,8 +5,8 @@
 //
 // Only tickets stay whose client is called Koch. The index of company finds that client, and the
 // index of client its tickets, where the steps would look at all. So each step tells which rows it
-// leaves at most (steps.h), and that becomes one more condition of the where. It may leave too many
-// rows, since the steps run afterwards as ever, but never too few.
+// can leave (steps.h), and only among these candidates the where looks for its rows. They may be
+// too many, since the steps run afterwards as ever, but never too few.
 
 #pragma once
 
@@ -21,17 +21,18 @@ namespace vor::db::sql {
 
 class narrowing {
 public:
-    // Rows of another table: a row without a partner among them doesn't stay.
+    // Rows of another table that fulfil conditions: clients with company == "Koch". A row without a
+    // partner among them doesn't stay.
     struct partners {
         explicit partners(const tab& table, const result_columns::join_keys& keys = {})
-            : table(table), keys(keys), known(std::make_unique<all_of>(table)) {}
+            : table(table), keys(keys), conditions(std::make_unique<all_of>(table)) {}
 
-        // One more condition on them: a where, or a part of one. False when it can't be read ahead.
+        // One more condition: a where, or a part of one. False when it can't be read ahead.
         bool add(disk::db& database, const node& condition);
 
         const tab& table;
         result_columns::join_keys keys;
-        std::unique_ptr<all_of> known;
+        std::unique_ptr<all_of> conditions;
     };
 
     // shown: what the select shows of the table.
@@ -39,23 +40,24 @@ public:
         : columns(shown),
           database(database),
           table(table),
-          known(std::make_unique<all_of>(table)) {}
+          conditions(std::make_unique<all_of>(table)) {}
 
     // ---- What a step tells
 
-    // Only rows for which an expression is true. It never fails.
+    // Only rows for which an expression is true stay. It can't be refused.
     void only_where(const node& expr);
-    // Only rows with a partner among those.
-    void only_with(partners&& those);
+    // Only rows with a partner among those stay.
+    void only_with_partner(partners&& those);
 
     result_columns columns;        // in front of the next step
-    std::vector<partners> joined;  // whose columns have come: later steps may tell more of them
+    std::vector<partners> joined;  // one for each join so far: later steps add their conditions
 
     // What all of them have told; null: nothing.
     std::unique_ptr<all_of> take();
 
 private:
-    // source: as in result_columns::column
+    // Adds what an expression tells of the rows of one table. source: as in result_columns::column.
+    // False, without a change, when it is nothing.
     bool add(const node& expr, u64 source, all_of& to) const;
     bool add_any(const node& parts, u64 source, all_of& to) const;
     bool add_comparison(const node& comparison, u64 source, all_of& to) const;
@@ -66,11 +68,11 @@ private:
 
     disk::db& database;
     const tab& table;
-    std::unique_ptr<all_of> known;  // of its rows
+    std::unique_ptr<all_of> conditions;  // on its rows
 };
 
-// Null when the steps tell nothing.
-std::unique_ptr<all_of> narrowed_by(const step_list& steps, const tab& table,
-                                    const result_columns& columns);
+// The rows that the steps can leave, by conditions on their table. Null when they tell nothing.
+std::unique_ptr<all_of> candidates_for(const step_list& steps, const tab& table,
+                                       const result_columns& columns);
 
 }  // namespace vor::db::sql

@@ -15,21 +15,21 @@ namespace {
 util::threshold soon_read{"rows that are sooner read than thought about", 64, 1};
 util::threshold far_page{"rows in front of a page that aren't read whole", 256, 1};
 
-// Whether the indexes know at once that the where has few rows.
-bool finds_few(disk::db& database, const tab& table, const node& where, id_list& out) {
+// The rows of the where, if the indexes find at once that they are few.
+bool find_at_once(disk::db& database, const tab& table, const node& where, id_list& out) {
     const node* condition = child(where, r_where_cond);
-    const auto known = condition ? read_ahead(database, table, *condition) : nullptr;
-    return known && known->find(out, soon_read);
+    const auto conditions = condition ? read_ahead(database, table, *condition) : nullptr;
+    return conditions && conditions->find(out, soon_read);
 }
 
-// Leaves those of a "first 10", "last 10", "nth 5" or "range 5 8".
+// Of rows in front of a limit leaves those behind it.
 void keep_limited(const step& limit, id_list& ids) {
     const auto [from, to] = limit.leaves(ids.size);
     std::copy(ids.begin() + from, ids.begin() + to, ids.begin());
     ids.resize(to - from);
 }
 
-// Of a range right behind the select.
+// select * from t where a > 5 first 10: no step stands in front of the limit.
 bool find_limited(disk::db& database, const tab& table, const node& where, const row_scope* outer,
                   const step& limit, id_list& out) {
     if (!child(where, r_where_cond)) {
@@ -38,8 +38,8 @@ bool find_limited(disk::db& database, const tab& table, const node& where, const
         return true;
     }
     const auto [most, from_end] = limit.wants();
-    first_wanted first{.count = most, .descending = from_end};
-    if (!select_where(database, table, where, out, outer, &first)) return false;
+    const top_n top{.count = most, .descending = from_end};
+    if (!select_where(database, table, where, out, outer, nullptr, top)) return false;
     keep_limited(limit, out);
     return true;
 }
@@ -48,15 +48,14 @@ bool is_limit(const step_ptr& s) {
     return s->does() == effect::limit;
 }
 
-// Without a condition on its partners a join leaves most rows.
+// Whether a step is likely to drop many rows. A join is when its partners must fulfil a condition.
 bool drops_rows(const step_ptr& s) {
     const auto is_condition = [](const node& n) { return n.type == r_where_cond; };
     return s->does() == effect::filter || s->does() == effect::distinct ||
            (s->does() == effect::join && any_within(s->part, is_condition));
 }
 
-// The steps in front of a "first 10" or "last 10". False when there is none, or one of them can't
-// be tried.
+// The steps in front of the limit. False when there is none, or one of them can't be tried.
 bool add_up_to_limit(const step_list& steps, trial& attempt) {
     for (const step_ptr& next : steps) {
         if (!attempt.add(*next)) return false;
@@ -65,7 +64,8 @@ bool add_up_to_limit(const step_list& steps, trial& attempt) {
     return false;
 }
 
-// Of "order by a desc range 5001 5020", when the rows in front of it are found.
+// order by a desc range 5001 5020: when the trial has found 5020 rows, leaves twenty and drops the
+// steps that this spares.
 bool find_page(step_list& steps, trial& attempt, id_list& ids) {
     const auto is_order = [](const step_ptr& s) { return s->does() == effect::order; };
     const auto limit = std::find_if_not(steps.begin(), steps.end(), is_order);
@@ -82,10 +82,10 @@ bool find_needed_rows(disk::db& database, const tab& table, const node& select_o
                       const row_scope* outer, step_list& steps, const id_list* found,
                       id_list& out) {
     const node& where = *child(select_one, r_where);
-    std::unique_ptr<all_of> also;
+    std::unique_ptr<all_of> candidates;
     const auto find_all = [&] {
         if (found) return out = *found, true;
-        return select_where(database, table, where, out, outer, nullptr, also.get());
+        return select_where(database, table, where, out, outer, candidates.get());
     };
     if (steps.empty()) return find_all();
     const bool has_limit = std::any_of(steps.begin(), steps.end(), is_limit);
@@ -101,13 +101,13 @@ bool find_needed_rows(disk::db& database, const tab& table, const node& select_o
         return find_limited(database, table, where, outer, *limit, out);
     }
     if (has_filter && !found) {
-        if (finds_few(database, table, where, out)) return true;
-        also = narrowed_by(steps, table, shown);
+        if (find_at_once(database, table, where, out)) return true;
+        candidates = candidates_for(steps, table, shown);
     }
     if (has_limit) {
         trial attempt(database, table, select_one, outer, shown);
         if (add_up_to_limit(steps, attempt))
-            return attempt.find(also.get(), out) && find_page(steps, attempt, out);
+            return attempt.find(candidates.get(), out) && find_page(steps, attempt, out);
     }
     if (!find_all()) return false;
     step& first = *steps.front();
@@ -124,8 +124,8 @@ bool leave_few(const step_list& steps, const tab& table, const node& exprs) {
         !shown.read(exprs, table, nullptr))
         return false;
     id_list few;
-    const auto left = narrowed_by(steps, table, shown);
-    return left && left->find(few, race_rounds(table).end);
+    const auto candidates = candidates_for(steps, table, shown);
+    return candidates && candidates->find(few, race_rounds(table).end);
 }
 
 }  // namespace vor::db::sql

@@ -12,8 +12,7 @@
 // All rows are tried when a later one could be refused (sure_expr.h), which would go unseen.
 // Without a "first 10" only a filter right behind the select is tried: mostly it drops many rows.
 //
-// Either way the where looks only for rows that the steps may leave, as far as they tell
-// (narrowing.h).
+// Either way the where looks only for rows that the steps can leave: the candidates (narrowing.h).
 
 #pragma once
 
@@ -22,13 +21,13 @@
 
 namespace vor::db::sql {
 
-// They come in the order of the where. A step that has nothing left to do leaves the list. found:
+// Finds them, in the order of the where. A step that has nothing left to do leaves the list. found:
 // as in eval_select.
 bool find_needed_rows(disk::db& database, const tab& table, const node& select_one,
                       const row_scope* outer, step_list& steps, const id_list* found, id_list& out);
 
-// Whether the steps leave so few rows of a whole table that these are sooner read than counted by
-// an index (step::run_by_index).
+// Whether the steps behind the first one leave so few rows of a whole table that these are sooner
+// read than counted by an index (step::run_by_index).
 bool leave_few(const step_list& steps, const tab& table, const node& exprs);
 
 }  // namespace vor::db::sql

@@ -14,7 +14,7 @@ value_list rows_with(const result_columns::column& key, const adt::vector<val>& 
 
 }  // namespace
 
-bool partner_order::is_known() const {
+bool partner_order::is_usable() const {
     const auto& [mine, theirs] = keys;
     return mine.table && mine.source == 0 && theirs.table && by.table &&
            mine.type() == theirs.type();
@@ -31,7 +31,7 @@ bool partner_order::find(disk::portion partners, id_list& out) const {
             std::reverse(first.begin(), first.end());
             std::reverse(values.begin(), values.end());
         }
-        // All those with the last value: any of their rows may be the next one.
+        // With the last partner all others of the same year: any of their rows may be the next one.
         u64 count = partners.most;
         while (count < first.size && adt::order<val>::cmp(values[count - 1], values[count]) == 0)
             ++count;
@@ -42,7 +42,7 @@ bool partner_order::find(disk::portion partners, id_list& out) const {
     return false;
 }
 
-// False, too, where others have the same keys: a row could belong to one of them.
+// False, too, where other partners have the same keys: a row could belong to one of them.
 bool partner_order::find_rows(const id_list& partners, id_list& out) const {
     const auto& [mine, theirs] = keys;
     adt::vector<val> values;

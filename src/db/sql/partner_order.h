@@ -15,10 +15,10 @@ struct partner_order {
     result_columns::join_keys keys;
     result_columns::column by = {};  // of the partners
 
-    bool is_known() const;  // the columns are stored, and the keys have one type
+    bool is_usable() const;  // the columns are stored, and the keys have one type
 
-    // Rows, ascending, whose partners come before those of all others: those of so many partners or
-    // more. False when a look at all rows takes less time.
+    // The rows of the first so many partners, or of more of them, by their ids. False when a look
+    // at all rows takes less time.
     bool find(disk::portion partners, id_list& out) const;
 
 private:

@@ -46,12 +46,12 @@ bool all_of::settle() {
 }
 
 bool all_of::find(id_list& out, u64 most) {
-    const auto find_few = [&](u64 few) { return one_round(out, few) || find_narrowed(out, few); };
-    if (most == everything && (parts.size > 1 || also)) {
+    const auto find_few = [&](u64 few) { return one_round(out, few) || find_candidates(out, few); };
+    if (most == everything && (parts.size > 1 || candidates)) {
         for (race_rounds few(table); few; few.next())
             if (find_few(few.rows)) return true;
         // What follows costs far more for each row than its id does.
-        if (also && find_few(table.rows() / 4)) return true;
+        if (candidates && find_few(table.rows() / 4)) return true;
         // Whatever a == 1 finds takes less than the whole table, which a != 1 needs.
         if (one_round(out, table.rows() + 1)) return true;
     }
@@ -116,14 +116,14 @@ bool all_of::uses_index() const {
                        [](const condition_ptr& part) { return part->uses_index(); });
 }
 
-// ---- One more condition
+// ---- Candidates
 
-void all_of::narrow_by(all_of& by) {
-    if (looks_at_rows()) also = &by;
+void all_of::look_among(all_of& those) {
+    if (looks_at_rows()) candidates = &those;
 }
 
-bool all_of::find_narrowed(id_list& out, u64 most) {
-    if (!also || !also->find(out, most)) return false;
+bool all_of::find_candidates(id_list& out, u64 most) {
+    if (!candidates || !candidates->find(out, most)) return false;
     disk_adt::sort_ids(out);
     keep(out);
     if (const value_range* order = ordered_by()) order->put_in_order(out);
@@ -158,14 +158,14 @@ bool finds_any(const tab& table, condition& part) {
 }  // namespace
 
 bool any_of::find(id_list& out, u64 most) {
-    if (known.size > most) return false;
-    if (most != everything) most -= known.size;
+    if (found_before.size > most) return false;
+    if (most != everything) most -= found_before.size;
     united_ids all;
-    all.add(std::move(known));
+    all.add(std::move(found_before));
     for (; asked < parts.size; ++asked) {
         id_list found;
         if (!parts[asked]->find(found, most)) {
-            known = all.take();
+            found_before = all.take();
             return false;
         }
         if (most != everything) most -= found.size;

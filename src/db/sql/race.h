@@ -1,8 +1,9 @@
-// Which of several conditions finds the rows.
+// Which of several conditions finds the rows: where city == "x" && day == "2024-02-29".
 //
-// Conditions that must all hold race: the indexes hand out ever more of their rows, until one has
-// no more. The others look at these few. So a chain costs what its strictest condition does, and
-// nobody needs to know beforehand which one that is.
+// Conditions that must all hold race: the index of each may hand out 64 rows, then 256, ever more,
+// until one has no more. Say there are 200 rows of that day: the other condition looks at these. So
+// a chain costs what its strictest condition does, and nobody needs to know beforehand which one
+// that is.
 
 #pragma once
 
@@ -10,8 +11,8 @@
 
 namespace vor::db::sql {
 
-// How many rows each condition may have in a round. A race of many rounds costs more than what all
-// of them would have found: it ends at a part of the table.
+// How many rows each condition may have in a round: 64, 256, 1024 ... It ends at a sixteenth of the
+// table, since a longer race would cost more than finding all rows of each.
 struct race_rounds {
     explicit race_rounds(const tab& table);
 
@@ -38,11 +39,12 @@ public:
     bool looks_at_rows() const override;
     bool uses_index() const override;
     void keep(id_list& ids) override { keep_by_others(nullptr, ids); }
-    // The same for rows that are known to fulfil one of them.
+    // Without asking `fulfilled`, which all of these rows fulfil.
     void keep_by_others(const condition* fulfilled, id_list& ids);
 
-    // Narrows the ids between which all its rows lie, as far as the order of a column's values
-    // tells them. learn: columns are looked at for it. False when nothing tells.
+    // The ids between which all its rows lie, where a condition is on a column that counts up from
+    // row to row, as the days of orders do. learn: whether one does may be looked up, which takes
+    // long. False when none is known to.
     bool find_stretch(bool learn, disk::row_stretch& out) const;
 
     // Its range on a column; null when there is none.
@@ -51,19 +53,19 @@ public:
     const value_range* single_value() const;
     const value_range* ordered_by() const override;
 
-    // One more condition, which leaves the rows in their order. Those that don't fulfil it aren't
-    // needed: they are missing where it finds few rows sooner than the others do.
-    void narrow_by(all_of& by);
-    // Its rows if that one finds at most so many; else false, and soon.
-    bool find_narrowed(id_list& out, u64 most);
+    // From now on no rows are needed but the candidates (where.h). They find the rows where that is
+    // faster, and change nothing else. Conditions that count rows, as `first 10`, ignore them.
+    void look_among(all_of& candidates);
+    // Its rows among the candidates if these are at most so many; else false, and soon.
+    bool find_candidates(id_list& out, u64 most);
 
 private:
     bool one_round(id_list& out, u64 most);
 
     const tab& table;
     adt::vector<condition_ptr> parts;
-    bool is_chain = false;   // of several, joined or not: its rows come in the order of their ids
-    all_of* also = nullptr;  // narrow_by
+    bool is_chain = false;  // of several, even if they became one range: its rows come by their ids
+    all_of* candidates = nullptr;
 };
 
 // a == 1 || b == 2
@@ -83,8 +85,8 @@ private:
     adt::vector<condition_ptr> parts;
     // When one of them had too many rows, those in front aren't asked again: in deep parentheses
     // each level would double the work.
-    u64 asked = 0;
-    id_list known;
+    u64 asked = 0;         // so many of them,
+    id_list found_before;  // and their rows
 };
 
 // Leaves those of the rows that fulfil the condition, in the order they have.

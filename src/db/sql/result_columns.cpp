@@ -91,27 +91,27 @@ void result_columns::add_named(const node& part, u64 count, adt::vector<u64>& ou
             out.push_back(c);
 }
 
-bool result_columns::add_order(const node& order, first_wanted& first) const {
+bool result_columns::add_order(const node& order, top_n& top) const {
     const node& first_key = *child(order, r_field_name);
-    first.descending = has_literal(order, "desc");
+    top.descending = has_literal(order, "desc");
     for (const node& key : children(order)) {
         if (key.type != r_field_name) continue;
         const u64 at = index_of(key);
         if (at == dataset::npos) return false;
-        if (&key == &first_key) first.by = columns[at].stored;
-        ++first.keys;
+        if (&key == &first_key) top.by = columns[at].stored;
+        ++top.keys;
     }
     return true;
 }
 
 disk::val_info result_columns::type_of(const xstring& name) const {
-    const column* known = nullptr;
+    const column* found = nullptr;
     for (u64 c = 0; c < columns.size; ++c) {
         if (!is_called(names[c], name)) continue;
-        if (known && !(known->type() == columns[c].type())) return {};
-        known = &columns[c];
+        if (found && !(found->type() == columns[c].type())) return {};
+        found = &columns[c];
     }
-    return known && are_all ? known->type() : disk::val_info();
+    return found && are_all ? found->type() : disk::val_info();
 }
 
 }  // namespace vor::db::sql

@@ -12,7 +12,7 @@
 
 namespace vor::db::sql {
 
-struct first_wanted;
+struct top_n;
 
 // The name when an expression of a select shows a column of the table, under whatever alias.
 const node* stored_column(const node& expr, const row_source& rows);
@@ -22,8 +22,8 @@ struct result_columns {
         const disk::tab* table = nullptr;  // of a stored one; null: it is computed
         xstring stored = {};               // its name there
         disk::val_info computed = {};      // where there is no table: its type, if known
-        u64 origin = dataset::npos;        // where it stood behind the select and its joins
-        u64 source = 0;                    // 0: the select; else which join has brought it
+        u64 origin = dataset::npos;        // its number behind the select and its joins
+        u64 source = 0;                    // 0: the select; else its first join, its second ...
 
         disk::val_info type() const;  // not valid: unknown
     };
@@ -39,17 +39,17 @@ struct result_columns {
     // Those of a join's partners.
     void join(const result_columns& partners, const join_keys& keys);
 
-    // Whether each name in a part means the same there, if anything.
+    // Whether the names in a part mean the same columns there, or none.
     bool agree_on(const node& part, const result_columns& there) const;
-    // What column_of will find; npos, too, when that isn't certain.
+    // The column that a name will mean (column_of); npos when that isn't certain.
     u64 index_of(const node& name) const;
     // The stored column that a part names, if that is all it does; npos when that isn't certain.
     u64 stored_in(const node& part) const;
-    // Adds those of the first so many that a part may mean by its names.
+    // Adds those of the first `count` columns that a part names, or may name.
     void add_named(const node& part, u64 count, adt::vector<u64>& out) const;
-    // What an order makes of `first`, which may know an earlier one. False when a key isn't
-    // certain.
-    bool add_order(const node& order, first_wanted& first) const;
+    // Puts an order's keys into top, which may have those of an order before it. False when one
+    // isn't certain.
+    bool add_order(const node& order, top_n& top) const;
     // Of all columns with that name; not valid when they differ.
     disk::val_info type_of(const xstring& name) const;
     type_finder types() const {

@@ -70,7 +70,7 @@ bool find_named(const node& exprs, const tab& table, const step_list& steps,
 }
 
 // The first step on a whole table, where an index knows what it leaves.
-bool run_on_all(const tab& table, const node& exprs, step_list& steps, dataset& out) {
+bool run_first_by_index(const tab& table, const node& exprs, step_list& steps, dataset& out) {
     if (steps.empty() || leave_few(steps, table, exprs) ||
         !steps.front()->run_by_index(table, exprs, out))
         return false;
@@ -90,11 +90,11 @@ bool eval_first(disk::db& database, const node& select_one, step_list& steps, da
     const bool is_whole = !found && !child(*child(select_one, r_where), r_where_cond);
     if (is_whole && eval_totals(exprs, *table, outer, out)) return true;
     id_list ids;
-    const bool are_known =
+    const bool has_ids =
         !found && !outer && end_rows(database, *table, select_one).find(steps, ids);
     if (said != util::lines_said()) return false;
-    if (!are_known) {
-        if (is_whole && !outer && run_on_all(*table, exprs, steps, out)) return true;
+    if (!has_ids) {
+        if (is_whole && !outer && run_first_by_index(*table, exprs, steps, out)) return true;
         if (!find_needed_rows(database, *table, select_one, outer, steps, found, ids)) return false;
     }
     adt::vector<u64> named;
@@ -109,8 +109,8 @@ bool shows_each_row(const node& select, const tab& table, const row_scope* outer
     for (const node& part : children(*child(*select.first(), r_exprs))) {
         if (part.type != r_expr) continue;
         if (const node* name = only(*part.first(), r_field_name)) {
-            const xstring known = fot_name(*name);
-            if (!table.is_exists_field(known) && !find_in(outer, known)) return false;
+            const xstring column = fot_name(*name);
+            if (!table.is_exists_field(column) && !find_in(outer, column)) return false;
         } else {
             const node* constant = only(*part.first(), r_constant);
             if (!constant || eval_constant(*constant).is_null()) return false;
@@ -179,8 +179,8 @@ bool finds_rows(disk::db& database, const node& select, const row_scope* outer, 
     const tab* table = table_in(database, *select.first());
     if (table && shows_each_row(select, *table, outer)) {
         id_list ids;
-        first_wanted first{1};
-        if (!select_where(database, *table, *child(*select.first(), r_where), ids, outer, &first))
+        if (!select_where(database, *table, *child(*select.first(), r_where), ids, outer, nullptr,
+                          {.count = 1}))
             return false;
         any = ids.size != 0;
         return true;

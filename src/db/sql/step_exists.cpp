@@ -60,7 +60,7 @@ public:
             if (each.type == r_where_pri_expr && !add_key(each, to.columns, those) &&
                 !those.add(database, each))
                 return false;
-        if (has_any && those.keys.theirs.table) to.only_with(std::move(those));
+        if (has_any && those.keys.theirs.table) to.only_with_partner(std::move(those));
         return true;
     }
 

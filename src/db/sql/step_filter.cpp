@@ -122,11 +122,11 @@ public:
 
     // Of equal rows the first stays. Rows with a NULL or NaN equal nothing.
     bool run(dataset& set, disk::portion) override {
-        disk::key_table known(set.cols());
+        disk::key_table seen(set.cols());
         adt::vector<u64> kept;
         for (u64 i = 0; i < set.rows(); ++i) {
             const dataset::row& row = set.row_at(i);
-            const bool repeated = known.find_or_add(row.values.data, i) != disk::key_table::none;
+            const bool repeated = seen.find_or_add(row.values.data, i) != disk::key_table::none;
             if (!repeated || !row.val_all_eq(row)) kept.push_back(i);
         }
         set.keep(kept);

@@ -50,7 +50,7 @@ public:
 private:
     // What the partners show; nothing where that isn't certain.
     const result_columns& shown() const {
-        if (known) return *known;
+        if (cached) return *cached;
         result_columns columns;
         const tab* table = table_in(database, partners.select);
         bool are_certain = table && columns.read(*child(partners.select, r_exprs), *table, outer);
@@ -58,7 +58,7 @@ private:
             are_certain = are_certain && next->change_columns(columns);
         if (!are_certain) columns = {};
         columns.are_all = are_certain;
-        return known.emplace(std::move(columns));
+        return cached.emplace(std::move(columns));
     }
 
     result_columns::column their_key() const {
@@ -67,7 +67,7 @@ private:
     }
 
     join_partners partners{database, part, outer};  // what it has read serves the next run
-    mutable std::optional<result_columns> known;
+    mutable std::optional<result_columns> cached;
 };
 
 class uniting final : public step {

@@ -64,7 +64,7 @@ bool trial::add(step& next) {
 
 void trial::add(step& next, stage& to) {
     to.steps.push_back(&next);
-    shown.add_named(next.part, own, to.columns);
+    shown.add_named(next.part, own_columns, to.columns);
 }
 
 void trial::add_test(step& next) {
@@ -72,9 +72,9 @@ void trial::add_test(step& next) {
     add(next, tests[tests.size - 1]);
 }
 
-// What may be refused at a row must see neither more rows than without a trial, nor fewer, and in
-// their order: the reason names the first one.
-bool trial::add_unsure() {
+// For a step that may be refused at a row: it must see neither more rows than without a trial, nor
+// fewer, and in their order, since the message names the first one. False where it can't.
+bool trial::try_all_rows() {
     if (may_fail || has_order()) return false;
     test_slow_early();
     return may_fail = true;
@@ -89,20 +89,20 @@ void trial::test_slow_early() {
 bool trial::add_filter(step& filter) {
     if (filter.is_slow() && shown.joins.empty()) return add(filter, slow), true;
     const bool is_sure = filter.is_slow() || filter.never_fails(shown);
-    if (!is_sure && !(suits_each(filter.part) && add_unsure())) return false;
+    if (!is_sure && !(suits_each(filter.part) && try_all_rows())) return false;
     add_test(filter);
     return true;
 }
 
-// Slow filters in front stay there: a join that gets no row isn't refused.
+// An exists in front of it must be tested in front of it: a join that gets no row isn't refused.
 bool trial::add_join(step& join) {
-    if (may_fail || !(join.never_fails(shown) || add_unsure())) return false;
+    if (may_fail || !(join.never_fails(shown) || try_all_rows())) return false;
     test_slow_early();
     add_test(join);
     return join.change_columns(shown);
 }
 
-// One by columns of partners needs the joins, too.
+// An order by a column of partners needs the joins, too.
 bool trial::add_order(step& next) {
     if (!shown.add_order(next.part, order)) return false;
     const auto is_theirs = [&](const node& key) {
@@ -117,10 +117,10 @@ bool trial::add_order(step& next) {
     if (!is_theirs(first)) return true;
     order.by = {};
     by_partners = {shown.joins.back(), shown.columns[shown.index_of(first)]};
-    return by_partners.by.source == shown.joins.size() && by_partners.is_known();
+    return by_partners.by.source == shown.joins.size() && by_partners.is_usable();
 }
 
-// Of equal rows the first one stays: those that stay of the first rows do so of all.
+// Only an equal row in front drops a row, so the first ones tell which of them stay of all.
 bool trial::add_distinct(step& next) {
     const result_columns& now = changed ? *changed : shown;
     if (has_order() || wanted.from_end || wanted.most == step::everything || !now.are_all)
@@ -130,37 +130,37 @@ bool trial::add_distinct(step& next) {
     for (const result_columns::column& compared : now.columns)
         distinct.columns.push_back(compared.origin);
     return std::all_of(distinct.columns.begin(), distinct.columns.end(),
-                       [&](u64 place) { return place < own; });
+                       [&](u64 column) { return column < own_columns; });
 }
 
 // ---- Finding the rows
 
-bool trial::find(all_of* also, id_list& out) {
+bool trial::find(all_of* candidates, id_list& out) {
     const bool tests_all = has_order() || may_fail || distinct.steps.size;
     if (!tests_all) test_slow_early();
     const disk::portion enough = tests_all ? disk::portion() : wanted;
     const u64 few = std::clamp<u64>(wanted.most, first_tried, many);
     id_list ids, earlier, passed;
     for (u64 count = first_count(), tried = 0;;) {
-        first_wanted first;
+        bool got_all;
         earlier.swap(ids);
-        if (!find_first(count, also, first, ids)) return false;
-        if (first.got_all && (ids.size <= few || by_partners.by.table))  // sooner read than tried
+        if (!find_rows(count, candidates, ids, got_all)) return false;
+        if (got_all && (ids.size <= few || by_partners.by.table))  // sooner read than tried
             return out.swap(ids), true;
         const bool has_own_order = orders.steps.size == 1 && !may_fail;  // without partners
         if (!earlier.size && shown.joins.size() && has_own_order && ids.size / 4 > wanted.most) {
-            if (!keep_first(ids)) return false;  // partners of the others would take longer
-            first.got_all = false;
+            if (!keep_top(ids)) return false;  // partners of the others would take longer
+            got_all = false;
         }
         if (!goes_on(earlier, ids, enough.from_end)) passed.size = tried = 0;
         if (!add_passing(tests, ids, tried, enough, passed)) return false;
         if (distinct.steps.size && !run(distinct, {}, passed)) return false;
         out = passed;
-        if (first.got_all || out.size >= wanted.most) {
+        if (got_all || out.size >= wanted.most) {
             if (!keep_wanted(out)) return false;
             if (out.size >= wanted.most) return true;
         }
-        if (first.got_all) {
+        if (got_all) {
             // Tests may have dropped all rows before an exists was asked: by a single one it tells
             // why it fails.
             if (!out.size && ids.size) out.push_back(ids[0]);
@@ -177,44 +177,45 @@ u64 trial::first_count() const {
     return wanted.most < 4 * many ? std::max<u64>(wanted.most, first_tried) : u64{many};
 }
 
-// As many as the part that passed suggests, in case it was a lucky one. In an order each row takes
-// so long that a large part of the table is sooner read as a whole. That isn't so of rows that lie
-// close together, as the newest do: then it may have been an unlucky part, too.
+// When 3 of 16 rows passed, ten need about 50, but 130 if these 3 were luck: that is the estimate.
+// Rows of an order mostly lie far apart and take so long that a quarter of the table is sooner read
+// as a whole. The newest ones lie close together: for them the lowest estimate decides.
 u64 trial::next_count(const id_list& tried, u64 passed) const {
     const double rows = tried.size, unsure = std::sqrt(passed);
-    const double likely = rows / std::max(passed - unsure, 0.1) * wanted.most;
+    const double estimate = rows / std::max(passed - unsure, 0.1) * wanted.most;
     if (has_order() && tried.size >= many) {
         const auto [least, most] = std::minmax_element(tried.begin(), tried.end());
         const bool are_close = *most - *least < 4 * tried.size;
-        const double needed = are_close ? rows / (passed + unsure + 1) * wanted.most : likely;
-        if (needed > table.rows() / 4) return step::everything;
+        const double lowest = rows / (passed + unsure + 1) * wanted.most;
+        if ((are_close ? lowest : estimate) > table.rows() / 4) return step::everything;
     }
-    return std::clamp<double>(likely, 2 * rows, 16 * rows);
+    return std::clamp<double>(estimate, 2 * rows, 16 * rows);
 }
 
-// The last order as a where clause can find its first rows. It can't when no column stands there.
-first_wanted trial::first_in_order(u64 count) const {
-    first_wanted out = order;
+// What the where is asked for: the first rows in the last order, or all when that one begins with a
+// computed column.
+top_n trial::top_in_order(u64 count) const {
+    top_n out = order;
     out.descending = order.descending != wanted.from_end;
     out.count = has_order() && !order.by.length ? step::everything : count;
     return out;
 }
 
-// What the where finds: the first rows in the last order, and perhaps others.
-bool trial::find_first(u64 count, all_of* also, first_wanted& first, id_list& out) const {
+// The rows to be tried: so many of the where, and perhaps others.
+bool trial::find_rows(u64 count, all_of* candidates, id_list& out, bool& got_all) const {
     if (by_partners.by.table && count != step::everything) {
-        first = {many};
-        if (!select_where(database, table, where, out, outer, &first, also)) return false;
-        if (first.got_all) return true;  // sooner read than looked for among those of partners
+        if (!select_where(database, table, where, out, outer, candidates, {many}, &got_all))
+            return false;
+        if (got_all) return true;  // sooner read than looked for among those of partners
         if (id_list some; by_partners.find({count, order.descending != wanted.from_end}, some)) {
             all_of partnered(table);
             partnered.add(std::make_unique<row_list>(std::move(some)));
-            return select_where(database, table, where, out, outer, nullptr, &partnered) &&
+            return select_where(database, table, where, out, outer, &partnered) &&
                    (keep_in_order(partnered, out), true);
         }
     }
-    first = first_in_order(count);
-    return select_where(database, table, where, out, outer, &first, also);
+    const top_n top = top_in_order(count);
+    return select_where(database, table, where, out, outer, candidates, top, &got_all);
 }
 
 // ---- What the steps leave
@@ -243,22 +244,22 @@ bool trial::add_passing(const stages& all, const id_list& ids, u64& tried, disk:
     return true;
 }
 
-// Of rows that passed: leaves those wanted, and perhaps some more, where they stand.
+// Of rows that passed the tests: leaves those wanted, and perhaps some more, where they stand.
 bool trial::keep_wanted(id_list& ids) {
-    if (slow.steps.size) return keep_found(ids);
+    if (slow.steps.size) return keep_passing_slow(ids);
     const auto [most, from_end] = wanted;
     const u64 extra = ids.size - std::min(ids.size, most);
     // Some more are sooner read than put in order twice.
-    if (extra * own <= ids.size + 4 * std::min(ids.size, most)) return true;
-    if (has_order()) return keep_first(ids);
+    if (extra * own_columns <= ids.size + 4 * std::min(ids.size, most)) return true;
+    if (has_order()) return keep_top(ids);
     if (from_end) std::copy(ids.begin() + extra, ids.end(), ids.begin());
     ids.size = most;
     return true;
 }
 
-// The table is read from its beginning to its end: of a block of rows and the best before them the
-// best stay.
-bool trial::keep_first(id_list& ids) {
+// The first ones in the order. Rows are read as they lie in the table, a block at a time: the best
+// of one block compete with the next.
+bool trial::keep_top(id_list& ids) {
     const u64 block = wanted.most + std::max<u64>(2 * wanted.most, rows_ordered);
     const disk::row_order in_table = disk::in_order(ids);
     adt::vector<u64> best, left;
@@ -273,8 +274,9 @@ bool trial::keep_first(id_list& ids) {
     return true;
 }
 
-// Those that pass the slow filters, from the first one in the order on.
-bool trial::keep_found(id_list& ids) {
+// Those that pass the slow filters, which begin with the first row in the order and end when enough
+// have passed.
+bool trial::keep_passing_slow(id_list& ids) {
     id_list in_order = ids, found;
     if (has_order() && !run(orders, {}, in_order)) return false;
     stages last;
@@ -297,7 +299,7 @@ bool trial::can_pay(const id_list& ids) {
 // When the filter lets many of the first rows pass, all are read at once. So they are when it names
 // many columns.
 bool trial::keep_passing(id_list& ids) {
-    if (tests[0].columns.size * 2 > own) return true;
+    if (tests[0].columns.size * 2 > own_columns) return true;
     const u64 all = ids.size;
     id_list passed;
     u64 tried = 0;

@@ -1,6 +1,12 @@
-// Steps of a select that are tried on some of its rows before it reads whole ones: filters, joins
-// and orders. They run as ever, but on the few columns that they name, and the orders behind the
-// others (needed_rows.h says why they may).
+// Tries the steps of a select on some of its rows, and few columns, before it reads whole ones:
+//
+//   select * from o join (select * from u on cust == uid) inner on city == "x"
+//       order by id desc first 10
+//
+//   1. The where finds the 16 rows with the greatest id: the order comes first (needed_rows.h says
+//      why it may).
+//   2. The join and the filter run on them. Of o, only the column cust is read. Say 3 rows pass.
+//   3. So ten may need 130 rows: the same with these, then with ever more until ten pass.
 //
 // A project, rename or recompute isn't tried: steps behind it are, where their names mean the same
 // in front of it.
@@ -27,26 +33,27 @@ public:
           where(*child(select_one, r_where)),
           outer(outer),
           shown(columns),
-          own(shown.names.size) {}
+          own_columns(shown.names.size) {}
 
     // Takes the next step. False when it can't be tried, and then this is of no use any more.
     bool add(step& next);
 
-    // Finds the rows that are wanted behind the last step, and perhaps some more: tries ever more
-    // of them until enough pass. also: as in select_where.
-    bool find(all_of* also, id_list& out);
+    // Finds the rows that are wanted behind the last step, and perhaps some more. candidates: as in
+    // select_where.
+    bool find(all_of* candidates, id_list& out);
 
-    // Leaves those of them that are wanted, in their order. There must be no steps but orders.
+    // Of the rows that find() gave, leaves those wanted, in their order. There must be no steps but
+    // orders.
     bool put_in_order(id_list& ids);
 
-    // Of rows that were found leaves those that pass a filter, the only step, unless it is faster
-    // to read all of them.
+    // Without find(), and with a filter as the only step: leaves the rows that pass it, or all when
+    // it is faster to read them.
     bool keep_passing(id_list& ids);
-    // Whether that can be: few rows are sooner read than tried.
+    // Whether that can pay: few rows are sooner read than tried.
     static bool can_pay(const id_list& ids);
 
 private:
-    // Steps that run on the columns that they name, of the rows that the stage before them leaves.
+    // Steps that run together, on the columns that they name.
     struct stage {
         adt::vector<step*> steps;
         adt::vector<u64> columns;
@@ -59,20 +66,20 @@ private:
     bool add_join(step& join);
     bool add_order(step& order);
     bool add_distinct(step& distinct);
-    bool add_unsure();
+    bool try_all_rows();
     void test_slow_early();
 
     bool has_order() const { return order.keys != 0; }
     u64 first_count() const;
     u64 next_count(const id_list& tried, u64 passed) const;
-    first_wanted first_in_order(u64 count) const;
-    bool find_first(u64 count, all_of* also, first_wanted& first, id_list& out) const;
+    top_n top_in_order(u64 count) const;
+    bool find_rows(u64 count, all_of* candidates, id_list& out, bool& got_all) const;
 
     bool add_passing(const stages& all, const id_list& ids, u64& tried, disk::portion enough,
                      id_list& out);
     bool keep_wanted(id_list& ids);
-    bool keep_first(id_list& ids);
-    bool keep_found(id_list& ids);
+    bool keep_top(id_list& ids);
+    bool keep_passing_slow(id_list& ids);
     bool run(const stage& some, disk::portion needed, id_list& ids);
     bool run(const stage& some, disk::portion needed, const id_list& ids, adt::vector<u64>& places);
 
@@ -82,19 +89,20 @@ private:
     const node& where;
     const row_scope* const outer;
     result_columns shown;                   // behind the last step that is tried
-    const u64 own;                          // so many of these columns are the table's
+    const u64 own_columns;                  // so many of these are the table's: the first ones
     std::optional<result_columns> changed;  // the same behind a project, rename or recompute
 
-    // Filters, joins, and slow filters behind a join. From the first join on they are one stage:
-    // they may name its partners' columns.
+    // Filters and joins, in their order. Each filter is a stage, so that the next one reads only
+    // the rows that are left. From the first join on all are one stage: they may name its partners'
+    // columns.
     stages tests;
-    // Slow filters: they end at the last row wanted, so where the rows must be put in order, or all
-    // of them tested, that comes first.
+    // Filters that take long for each row, as exists does. They come last, behind the orders, and
+    // end at the last row wanted.
     stage slow;
     stage orders;
     stage distinct;             // the last step, without any order
     disk::portion wanted;       // of the rows that the last step leaves
-    first_wanted order = {};    // the last one
+    top_n order;                // the last one; its count isn't used
     partner_order by_partners;  // the same, where it begins with a column of partners
     bool may_fail = false;  // a later row may be refused: all are tried, or that would go unseen
     dataset rows;           // that the steps run on

@@ -16,19 +16,21 @@ namespace {
 
 util::threshold tried_for_one{"rows tried in the time of one that an index finds", 8, 1};
 
-void find_rows(const tab& table, all_of& conditions, first_wanted* first, all_of* also,
+// Answers whether no row is missing.
+bool find_rows(const tab& table, all_of& conditions, all_of* candidates, const top_n& top,
                id_list& out) {
-    if (also) conditions.narrow_by(*also);
-    if (!first || first->count == condition::everything) {
+    if (candidates) conditions.look_among(*candidates);
+    if (top.count == condition::everything) {
         conditions.find(out);
-        if (also && !conditions.looks_at_rows()) keep_in_order(*also, out);  // not narrowed by it
-        return;
+        if (candidates && !conditions.looks_at_rows()) keep_in_order(*candidates, out);
+        return true;
     }
-    if (conditions.find_narrowed(out, first->count / tried_for_one)) return;
-    // The walk begins where the rows do that are needed.
-    const value_range* way = also && !conditions.size() ? also->range_on(first->by) : nullptr;
+    if (conditions.find_candidates(out, top.count / tried_for_one)) return true;
+    // select * from t inner on a > 5 order by a asc first 10: the walk begins behind 5.
+    const value_range* way =
+        candidates && !conditions.size() ? candidates->range_on(top.by) : nullptr;
     if (way) conditions.add(std::make_unique<value_range>(*way));
-    order_walk(table, conditions, *first).find(out);
+    return order_walk(table, conditions, top).find(out);
 }
 
 using chain_ptr = std::unique_ptr<all_of>;
@@ -56,14 +58,14 @@ public:
 
 private:
     chain_ptr read_chain(const node& chain, bool ahead) const {
-        auto known = std::make_unique<all_of>(table);
+        auto out = std::make_unique<all_of>(table);
         for (const node& part : children(chain)) {
-            if (part.type != r_where_pri_expr || add(part, true, *known)) continue;
+            if (part.type != r_where_pri_expr || add(part, true, *out)) continue;
             if (ahead) return nullptr;
-            if (known->size() && !known->settle()) break;
-            if (!add(part, false, *known)) return nullptr;
+            if (out->size() && !out->settle()) break;
+            if (!add(part, false, *out)) return nullptr;
         }
-        return known;
+        return out;
     }
 
     bool add(const node& part, bool ahead, all_of& to) const {
@@ -86,12 +88,13 @@ private:
 }  // namespace
 
 bool select_where(disk::db& database, const tab& table, const node& where, id_list& out,
-                  const row_scope* outer, first_wanted* first, all_of* also) {
+                  const row_scope* outer, all_of* candidates, const top_n& top, bool* got_all) {
     const node* condition = child(where, r_where_cond);
     const chain_ptr conditions = condition ? clause(database, table, outer).read(*condition)
                                            : std::make_unique<all_of>(table);
     if (!conditions) return false;
-    find_rows(table, *conditions, first, also, out);
+    const bool are_all = find_rows(table, *conditions, candidates, top, out);
+    if (got_all) *got_all = are_all;
     return true;
 }
 
