@@ -140,8 +140,10 @@ bool trial::find(all_of* candidates, id_list& out) {
     if (!tests_all) test_slow_early();
     const disk::portion enough = tests_all ? disk::portion() : wanted;
     const u64 few = std::clamp<u64>(wanted.most, first_tried, many);
-    id_list ids, earlier, passed;
-    for (u64 count = first_count(), tried = 0;;) {
+    id_list ids, earlier;  // to be tried, now and the last time
+    id_list passed;        // the tests
+    u64 tried = 0;
+    for (u64 count = first_count();; count = std::max(next_count(ids, out.size), 2 * count)) {
         bool got_all;
         earlier.swap(ids);
         if (!find_rows(count, candidates, ids, got_all)) return false;
@@ -156,18 +158,13 @@ bool trial::find(all_of* candidates, id_list& out) {
         if (!add_passing(tests, ids, tried, enough, passed)) return false;
         if (distinct.steps.size && !run(distinct, {}, passed)) return false;
         out = passed;
-        if (got_all || out.size >= wanted.most) {
-            if (!keep_wanted(out)) return false;
-            if (out.size >= wanted.most) return true;
-        }
-        if (got_all) {
-            // Tests may have dropped all rows before an exists was asked: by a single one it tells
-            // why it fails.
-            if (!out.size && ids.size) out.push_back(ids[0]);
-            return true;
-        }
-        count = std::max(next_count(ids, out.size), 2 * count);
+        if ((got_all || out.size >= wanted.most) && !keep_wanted(out)) return false;
+        if (got_all || out.size >= wanted.most) break;
     }
+    // Tests may have dropped all rows before an exists was asked: by a single one it tells why it
+    // fails.
+    if (!out.size) out.push_back(ids[0]);
+    return true;
 }
 
 u64 trial::first_count() const {
@@ -248,9 +245,9 @@ bool trial::add_passing(const stages& all, const id_list& ids, u64& tried, disk:
 bool trial::keep_wanted(id_list& ids) {
     if (slow.steps.size) return keep_passing_slow(ids);
     const auto [most, from_end] = wanted;
-    const u64 extra = ids.size - std::min(ids.size, most);
-    // Some more are sooner read than put in order twice.
-    if (extra * own_columns <= ids.size + 4 * std::min(ids.size, most)) return true;
+    if (ids.size <= most) return true;
+    const u64 extra = ids.size - most;
+    if (extra * own_columns <= ids.size + 4 * most) return true;  // sooner read than put in order
     if (has_order()) return keep_top(ids);
     if (from_end) std::copy(ids.begin() + extra, ids.end(), ids.begin());
     ids.size = most;
