@@ -149,8 +149,10 @@ bool trial::find(all_of* candidates, id_list& out) {
         if (!find_rows(count, candidates, ids, got_all)) return false;
         if (got_all && (ids.size <= few || by_partners.by.table))  // sooner read than tried
             return out.swap(ids), true;
-        const bool has_own_order = orders.steps.size == 1 && !may_fail;  // without partners
-        if (!earlier.size && shown.joins.size() && has_own_order && ids.size / 4 > wanted.most) {
+        const bool has_own_order = orders.steps.size == 1;  // without partners
+        const bool may_repeat = count != step::everything;  // the where and the tests
+        if (!earlier.size && shown.joins.size() && has_own_order && may_repeat &&
+            ids.size / 4 > wanted.most) {
             if (!keep_top(ids)) return false;  // partners of the others would take longer
             got_all = false;
         }
