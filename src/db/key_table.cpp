@@ -62,7 +62,7 @@ u32 key_table::hash_of(const val* key) const {
     u64 hash = 0;
     for (u64 i = 0; i < width; ++i)
         hash =
-            key[i].info().is_string() ? mix(hash, key[i].text()) : mix(hash, leading_bits(key[i]));
+            key[i].info().is_string() ? mix(hash, key[i].text()) : mix(hash, distinct_bits(key[i]));
     return static_cast<u32>(hash) | 1u << 31;  // never 0
 }
 

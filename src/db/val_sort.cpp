@@ -157,8 +157,10 @@ private:
 
 }  // namespace
 
-u64 leading_bits(const val& v) {
-    return digit_of(v, 0).bits;
+// Datetimes of one second and large numbers side by side differ in the second digit alone. What has
+// one digit gives it twice: the even factor lets none of its bits get lost.
+u64 distinct_bits(const val& v) {
+    return digit_of(v, 0).bits + digit_of(v, 1).bits * 0x9E3779B97F4A7C14;
 }
 
 adt::vector<u64> sorted(const adt::vector<const val*>& cells, u64 rows, bool descending, u64 count,

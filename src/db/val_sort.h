@@ -17,7 +17,7 @@ adt::vector<u64> sorted(const adt::vector<const val*>& cells, u64 rows, bool des
 // The same for the values themselves.
 adt::vector<u64> ascending(const adt::vector<val>& values, adt::vector<u64>* ends = nullptr);
 
-// Numbers that order as their values do, as far as they go: equal values have equal ones.
-u64 leading_bits(const val& v);
+// To tell values that are no texts apart: equal ones have equal bits, and hardly any others do.
+u64 distinct_bits(const val& v);
 
 }  // namespace vor::db::disk
