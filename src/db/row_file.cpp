@@ -65,11 +65,11 @@ bool row_file::close() {
     if (!flush() || !own.finish())
         return errno == EEXIST ? refuse_existing() : util::report_errno(path);
     if (cut_names)
-        std::printf(
+        util::refuse(
             "note: a column's name holds the separator or a line feed: nothing reads it back\n");
     if (cut_texts)
-        std::printf("note: a text holds the separator or a line feed: only csvs reads it back\n");
-    if (cut_cells) std::printf("note: a cell holds the separator: nothing reads it back\n");
+        util::refuse("note: a text holds the separator or a line feed: only csvs reads it back\n");
+    if (cut_cells) util::refuse("note: a cell holds the separator: nothing reads it back\n");
     return true;
 }
 
