@@ -8,8 +8,14 @@
 namespace vor::db::disk {
 
 key_table::key_table(u64 width) : width(width) {
-    slots.resize(256);
-    hashes.resize(256, 0);
+    make_room(256);
+}
+
+// What is never used counts as used memory, too: not one slot more.
+void key_table::make_room(u64 size) {
+    slots.reserve_exact(size);
+    hashes.reserve_exact(size);
+    slots.size = hashes.size = size;
 }
 
 u64 key_table::find_or_add(const val* key, u64 row) {
@@ -27,8 +33,7 @@ void key_table::grow() {
     adt::vector<u32> old_hashes;
     old.swap(slots);
     old_hashes.swap(hashes);
-    slots.resize(old.size * 4);
-    hashes.resize(old.size * 4, 0);
+    make_room(old.size * 4);
     for (u64 i = 0; i < old.size; ++i) {
         if (!old_hashes[i]) continue;
         const u64 at = place_of(old[i].key, old_hashes[i]);

@@ -33,6 +33,7 @@ private:
 
     u32 hash_of(const val* key) const;
     u64 place_of(const val* key, u32 hash) const;
+    void make_room(u64 size);  // empty
     void grow();
 
     const u64 width;
