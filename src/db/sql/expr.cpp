@@ -276,11 +276,11 @@ bool known_total(const node& call, const row_source& rows, val& out) {
 }
 
 bool eval_fn(const node& call, const row_source& rows, col& out) {
-    if (rows.unread) {
+    const xstring_view name = call.first()->text();
+    if (rows.unread && (name == "count" || !is_constant(call, rows))) {
         out.add(dataset::no_row, val());
         return known_total(call, rows, out.values[0]);
     }
-    const xstring_view name = call.first()->text();
     const fn_evaluator fn = find_fn(name);
     adt::vector<col> arguments;
     bool empty = false;
@@ -315,7 +315,7 @@ bool eval_fn(const node& call, const row_source& rows, col& out) {
     }
     if (empty && rows.rows() == 0 && !(name == "count")) return true;
     const u64 said = util::lines_said();
-    if (fn(out, arguments)) return true;
+    if (fn(out, arguments)) return out.rows() || !rows.unread;
     return said == util::lines_said() &&
            util::refuse("the function %.*s doesn't take these arguments.\n", name);
 }

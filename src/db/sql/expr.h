@@ -32,7 +32,7 @@ struct row_source {
     const disk::tab* table = nullptr;
     const disk::id_list* ids = nullptr;
     bool constant = false;  // names the table only: what its rows have is refused
-    bool unread = false;    // all rows of the table: only totals that are known answer
+    bool unread = false;    // all rows of the table: only known totals and constants answer
     // ... or a run of rows of a result set.
     const dataset* set = nullptr;
     u64 from = 0;
