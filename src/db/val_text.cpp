@@ -147,8 +147,9 @@ xstring float_literal(const val& v) {
         return exact_float(v, sizeof room, room) + suffix;
     }
     const xstring infinity = xstring_view("1e999") + suffix;
-    // The processor's NaN has a sign, which lasts like that of any number.
-    if (std::isnan(d)) return (std::signbit(d) ? "(" : "-(") + infinity + " - " + infinity + ")";
+    // Which sign the difference has is up to the processor.
+    if (std::isnan(d))
+        return (std::signbit(d) ? "-abs(" : "abs(") + infinity + " - " + infinity + ")";
     return d < 0 ? "-" + infinity : infinity;
 }
 
