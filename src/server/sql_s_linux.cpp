@@ -35,6 +35,7 @@ void install_handlers() {
     for (const int fault : {SIGSEGV, SIGABRT, SIGILL}) std::signal(fault, sig_exit);
     std::signal(SIGPIPE, SIG_IGN);
     std::signal(SIGTTIN, SIG_IGN);  // in a terminal's background, reading its input only fails
+    std::signal(SIGCHLD, SIG_IGN);  // a container gives its first process others' children
     std::atexit(at_exit);
 }
 
