@@ -3,6 +3,7 @@
 #include <arpa/inet.h>
 #include <fcntl.h>
 #include <netinet/in.h>
+#include <signal.h>
 #include <sys/epoll.h>
 #include <sys/prctl.h>
 #include <sys/resource.h>
@@ -45,6 +46,12 @@ struct descriptor {
         if (number >= 0) ::close(number);
     }
 };
+
+// The usual effect of a signal passes a container's first process by.
+void end_at_once(int signal) {
+    std::raise(signal);
+    ::_exit(128 + signal);
+}
 
 void set_option(int socket, int option, int value, const char* name) {
     if (::setsockopt(socket, SOL_SOCKET, option, &value, sizeof value) == 0) return;
@@ -175,7 +182,10 @@ void event_loop::let_signals_kill() {
     std::puts(
         "statements are still running: another signal ends the server at once. Nothing that was "
         "answered is lost.");
-    for (const int signal : {SIGINT, SIGTERM}) std::signal(signal, SIG_DFL);
+    struct sigaction action = {};
+    action.sa_handler = end_at_once;
+    action.sa_flags = static_cast<int>(SA_RESETHAND | SA_NODEFER);  // raising has the usual effect
+    for (const int signal : {SIGINT, SIGTERM}) ::sigaction(signal, &action, nullptr);
     pthread_sigmask(SIG_UNBLOCK, &ending, nullptr);
 }
 

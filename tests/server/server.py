@@ -154,10 +154,10 @@ class Program:
     def has_printed(self, text):
         return any(text in line for line in self.printed)
 
-    def wait_for_work(self):
-        """Until it has computed for a while: a heavy statement runs."""
+    def wait_for_work(self, process=None):
+        """Until it, or that one, has computed for a while: a heavy statement runs."""
         def ticks():
-            stat = pathlib.Path(f'/proc/{self.process.pid}/stat').read_text()
+            stat = pathlib.Path(f'/proc/{process or self.process.pid}/stat').read_text()
             return sum(int(n) for n in stat.rsplit(')', 1)[1].split()[11:13])
         enough, last = ticks() + 5, time.monotonic() + PATIENCE
         while ticks() < enough and time.monotonic() < last:

@@ -9,7 +9,8 @@ import termios
 import time
 import unittest
 
-from server import ACCOUNTS, CLOSE, DONE, FAILED, Client, ServerTest, free_port, login, text
+from server import (ACCOUNTS, CLOSE, DONE, FAILED, PROGRAMS, Client, Program, ServerTest, free_port, login,
+                    text)
 
 # arguments behind a free port, what the server understands
 COMMAND_LINES = [
@@ -138,6 +139,23 @@ class StartTest(ServerTest):
         self.assertEqual(server.end(), -signal.SIGTERM)
         self.start()
         self.assertEqual(self.client().numbers('select n from t'), [1])
+
+    def test_second_signal_ends_the_first_process_of_a_container(self):
+        """Signals without a handler pass it by."""
+        self.start().end()  # leaves a configuration
+        inside = ['/usr/bin/unshare', '-Urpf', '--kill-child']
+        if subprocess.run([*inside, 'true'], stderr=subprocess.DEVNULL).returncode:
+            self.skipTest('the system allows no containers')
+        server = Program(*inside, PROGRAMS / 'qel_sql_s', cwd=self.dir)
+        self.addCleanup(self.stop, server)
+        self.assertIsNotNone(server.wait_for('run qel_s'))
+        first = int(pathlib.Path(f'/proc/{server.process.pid}/task/{server.process.pid}/children').read_text())
+        self.client().send(text('select hash_passwd(x2str64(seq(1000000))) as h'))
+        server.wait_for_work(first)
+        os.kill(first, signal.SIGTERM)
+        self.assertIsNotNone(server.wait_for('statements are still running'))
+        os.kill(first, signal.SIGTERM)
+        self.assertEqual(server.end(None), 128 + signal.SIGTERM)
 
     def test_fault_is_no_success(self):
         server = self.start()
