@@ -9,6 +9,9 @@
 //
 // Every thread has a connection of its own. Result sets belong to no connection: they live until
 // del_datas, and one thread at a time may use one. Network failures are printed to standard output.
+//
+// After a fork, replies go to whichever process reads first: leave the connection to the parent.
+// connect_to_server gives the child one of its own, exit_to_server closes its copy.
 
 #pragma once
 

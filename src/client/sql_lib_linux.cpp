@@ -2,6 +2,8 @@
 
 #include "client/sql_lib.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
@@ -34,6 +36,8 @@ const bool& exec_s = status_done;
 namespace {
 
 constexpr u64 buf_size = 512 * 1024;
+
+__thread pid_t connected_by = 0;  // the process: a fork has a copy of its connection
 
 std::span<char> receive_buffer() {
     return {buf, buf ? buf_size : 0};
@@ -92,6 +96,7 @@ vor::date_time date_time_of(val* v) {
 
 int connect_to_server(const char* ip, int port, const char* user, const char* password) {
     disconnect();
+    connected_by = getpid();
     sd = client::open_socket(buf_size);
     buf = static_cast<char*>(std::calloc(buf_size, 1));
     if (!buf || !client::connect_to(sd, ip, port)) {
@@ -119,7 +124,8 @@ int connect_to_server(const char* ip, int port, const char* user, const char* pa
 }
 
 int exit_to_server() {
-    if (!client::send_all(sd, wire::close_frame())) print_send_error();
+    const bool is_copy = sd != -1 && connected_by != getpid();
+    if (!is_copy && !client::send_all(sd, wire::close_frame())) print_send_error();
     disconnect();
     return 1;
 }

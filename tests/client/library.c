@@ -10,6 +10,8 @@
 #include <string.h>
 #include <sys/socket.h>
 #include <sys/time.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include "client/sql_lib.h"
 
@@ -145,6 +147,17 @@ static void threads(void) {
     CHECK(sockets[0] != sd && sockets[1] != sd);
 }
 
+// The child ends its copy of the connection alone.
+static void forked(void) {
+    int status;
+    const pid_t child = fork();
+    if (child == 0) _exit(exit_to_server() == 1 && sd == -1 && !buf ? 0 : 1);
+    CHECK(child > 0 && waitpid(child, &status, 0) == child && status == 0);
+    dataset* ds = run("two rows");
+    CHECK(ds && rows_of(ds) == 2);
+    del_datas(ds);
+}
+
 static int print_results(char** statements) {
     CHECK(log_in("pw"));
     for (; *statements; ++statements) {
@@ -174,6 +187,7 @@ int main(int argc, char** argv) {
     CHECK(ds && as_int32(at(1, 0, ds)) == 8);
     del_datas(ds);
     threads();
+    forked();
 
     // A reply that breaks off ends the connection, and nothing of it reaches the next statement.
     CHECK(!run("breaks off") && sd == -1);
