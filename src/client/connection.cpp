@@ -51,9 +51,11 @@ int open_socket(int room) {
         {SOL_SOCKET, SO_KEEPALIVE, 1, "keepalive"},   {IPPROTO_IP, IP_TTL, 128, "ttl"},
     };
     const int sd = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    const int reason = errno;
     for (const auto& o : options)
         if (setsockopt(sd, o.level, o.option, &o.value, sizeof o.value) < 0)
             std::printf("setsockopt %s with error info %s!\n", o.name, std::strerror(errno));
+    errno = reason;
     return sd;
 }
 
@@ -63,6 +65,7 @@ void close_socket(int& sd) {
 }
 
 bool connect_to(int sd, const char* address, u16 port) {
+    if (sd < 0) return false;  // errno says why there is no socket
     sockaddr_in server = {};
     server.sin_family = AF_INET;
     server.sin_port = htons(port);

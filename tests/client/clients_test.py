@@ -149,13 +149,15 @@ class LibraryTest(unittest.TestCase):
     def test_application(self):
         with ScriptedServer(ANSWERS) as server:
             status, printed = run('client_library', server.port)
+        printed = re.sub('(setsockopt .*Bad file descriptor!\n){10}', '', printed)  # there is no socket
         self.assertEqual(printed, 'send error Bad file descriptor\n'
                                   'login failed.\n'
                                   '\n|-id-|-name-| \n'
                                   '\n|-a-| \n|   |\n| 8 |\n'
                                   'rsz == 0 and error is: Success\n'
                                   'send error Bad file descriptor\n'
-                                  'send error Bad file descriptor\n')
+                                  'send error Bad file descriptor\n'
+                                  'connect error Too many open files!\n')
         self.assertEqual(status, 0)
 
 

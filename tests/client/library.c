@@ -8,6 +8,7 @@
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/time.h>
 #include <sys/wait.h>
@@ -203,5 +204,11 @@ int main(int argc, char** argv) {
     CHECK(log_in("pw"));
     CHECK(exit_to_server() == 1 && sd == -1 && !buf);
     CHECK(exit_to_server() == 1);
-    return 0;
+
+    struct rlimit files, no_more;
+    CHECK(getrlimit(RLIMIT_NOFILE, &files) == 0);
+    no_more = files;
+    no_more.rlim_cur = 3;
+    CHECK(setrlimit(RLIMIT_NOFILE, &no_more) == 0 && !log_in("pw"));
+    return setrlimit(RLIMIT_NOFILE, &files);
 }
