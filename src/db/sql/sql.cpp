@@ -30,8 +30,9 @@ namespace {
 // Only after such a statement it pays to look for memory that the system could have back.
 constexpr std::chrono::milliseconds long_time(200);
 
-// In a syntax tree whose memory doesn't stay for the next statement.
-constexpr u64 many_nodes = 10000;
+// In a syntax tree whose memory doesn't stay for the next statement: a server has thousands of
+// sessions.
+constexpr u64 many_nodes = 1000;
 
 // A refused statement, which may need what is interrupted, waits so long for those who use the
 // database: on a busy server somebody always does.
