@@ -3,6 +3,7 @@
 #include <arpa/inet.h>
 #include <fcntl.h>
 #include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <signal.h>
 #include <sys/epoll.h>
 #include <sys/prctl.h>
@@ -53,8 +54,8 @@ void end_at_once(int signal) {
     ::_exit(128 + signal);
 }
 
-void set_option(int socket, int option, int value, const char* name) {
-    if (::setsockopt(socket, SOL_SOCKET, option, &value, sizeof value) == 0) return;
+void set_option(int socket, int option, int value, const char* name, int level = SOL_SOCKET) {
+    if (::setsockopt(socket, level, option, &value, sizeof value) == 0) return;
     std::printf("setsockopt %s with error info %s!\n", name, std::strerror(errno));
 }
 
@@ -129,6 +130,9 @@ bool event_loop::listen() {
     set_option(listener.number, SO_RCVBUF, socket_buffer, "rcvbuf");
     set_option(listener.number, SO_SNDBUF, socket_buffer, "sndbuf");
     set_option(listener.number, SO_KEEPALIVE, 1, "keepalive");
+    // A reply is sent in pieces: the end of the last one would wait 40 ms for the client to
+    // acknowledge the one before.
+    set_option(listener.number, TCP_NODELAY, 1, "tcp_nodelay", IPPROTO_TCP);
     sockaddr_in address = {};
     address.sin_family = AF_INET;
     address.sin_port = htons(port);

@@ -3,6 +3,7 @@
 import resource
 import socket
 import threading
+import time
 import unittest
 from concurrent.futures import ThreadPoolExecutor
 
@@ -95,6 +96,17 @@ class ClientsTest(ServerTest):
                     replies = list(readers.map(Client.reply, slow))
                 self.assertEqual(replies, [client.run(LONG)] * len(slow))
                 server.end()
+
+    def test_replies_across_a_network(self):
+        """The end of a long one doesn't wait 40 ms for the client to acknowledge what came before."""
+        self.start()
+        client = self.client(segment=1400)  # as in an Ethernet
+        times = []
+        for _ in range(40):
+            start = time.monotonic()
+            client.run('select seq(8190) as n')
+            times.append(time.monotonic() - start)
+        self.assertLess(sorted(times)[20], 0.03)
 
     def test_heavy_statement(self):
         """Small ones are answered while it runs, on its own table too."""

@@ -70,11 +70,13 @@ def free_port():
 class Client:
     """A connection. Each address of 127.0.0.0/8 is a peer of its own to the server."""
 
-    def __init__(self, port, address='127.0.0.1', logged_in=True, window=None):
+    def __init__(self, port, address='127.0.0.1', logged_in=True, window=None, segment=None):
         self.socket = socket.socket()
         self.socket.settimeout(PATIENCE)
         if window:
             self.socket.setsockopt(socket.SOL_SOCKET, socket.SO_RCVBUF, window)
+        if segment:
+            self.socket.setsockopt(socket.IPPROTO_TCP, socket.TCP_MAXSEG, segment)
         self.socket.bind((address, 0))
         self.socket.connect(('127.0.0.1', port))
         if logged_in:
