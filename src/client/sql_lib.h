@@ -68,7 +68,8 @@ void del_datas(dataset* ds);
 unsigned long rows_of(dataset* ds);
 unsigned long cols_of(dataset* ds);
 
-// The name ends with a zero byte. Null, with len untouched, when there is no such column.
+// The name ends with a zero byte, so its length is only told where len isn't null. Null, with len
+// untouched, when there is no such column.
 const char* col_name(int* len, dataset* ds, int col);
 
 // The id of a row in its table; all ones or 0 for a computed row, 0 when there is no such row.
@@ -122,6 +123,7 @@ unsigned int as_s64(char** out, val* v);
 unsigned int as_s128(char** out, val* v);
 unsigned int as_s256(char** out, val* v);
 
+// Parts that aren't needed may be null.
 void as_date(int* y, int* m, int* d, val* v);
 void as_time(int* h, int* mi, int* s, int* ns, val* v);
 void as_datetime(int* y, int* mo, int* d, int* h, int* mi, int* s, int* ns, val* v);

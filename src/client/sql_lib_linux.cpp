@@ -80,6 +80,11 @@ void copy_text(char** out, size_t* len, val* v, u64 capacity) {
     if (*out) std::memcpy(*out, text, *len);
 }
 
+// Callers may pass null for what they don't need.
+void tell(int* to, int what) {
+    if (to) *to = what;
+}
+
 // A date without a time and a time without a date have zeros there.
 vor::date_time date_time_of(val* v) {
     const disk::val& value = value_of(v);
@@ -185,7 +190,7 @@ unsigned long cols_of(dataset* ds) {
 const char* col_name(int* len, dataset* ds, int col) {
     if (col < 0 || u64(col) >= cols_of(ds)) return nullptr;
     const xstring& name = set_of(ds)->names[col];
-    *len = name.length;
+    tell(len, name.length);
     return name.length ? name.data : "";
 }
 
@@ -272,17 +277,17 @@ TEXT_READERS(256, 256)
 
 void as_date(int* y, int* m, int* d, val* v) {
     const vor::date day = date_time_of(v).date;
-    *y = day.year;
-    *m = day.month;
-    *d = day.day;
+    tell(y, day.year);
+    tell(m, day.month);
+    tell(d, day.day);
 }
 
 void as_time(int* h, int* mi, int* s, int* ns, val* v) {
     const vor::time clock = date_time_of(v).time;
-    *h = clock.hour;
-    *mi = clock.minute;
-    *s = clock.second;
-    *ns = clock.nanosecond;
+    tell(h, clock.hour);
+    tell(mi, clock.minute);
+    tell(s, clock.second);
+    tell(ns, clock.nanosecond);
 }
 
 void as_datetime(int* y, int* mo, int* d, int* h, int* mi, int* s, int* ns, val* v) {

@@ -88,6 +88,8 @@ static void every_type(void) {
     CHECK(y == 0 && mo == 0 && d == 0 && h == 13 && mi == 5 && s == 9 && ns == 7);
     as_datetime(&y, &mo, &d, &h, &mi, &s, &ns, at(0, 19, ds));
     CHECK(y == 1999 && mo == 12 && d == 31 && h == 23 && mi == 59 && s == 58 && ns == 999999999);
+    as_datetime(NULL, &d, NULL, NULL, NULL, &h, NULL, at(0, 19, ds));
+    CHECK(d == 12 && h == 58 && strcmp(col_name(NULL, ds, 0), "c") == 0);
     del_datas(ds);
 }
 
