@@ -125,11 +125,13 @@ bool hold_rows(const xstring& prefix) {
     return has_root(".dt") || has_root(".ix");
 }
 
+// They stay open side by side, as the column needs them: the process may have too many files.
 xstring fault_of(const xstring& prefix) {
-    for (const char* suffix : suffixes) {
-        disk_adt::rec_file file;
-        if (!file.open(prefix + suffix, disk_adt::rec_file::mode::existing) && errno != ENOENT)
-            return prefix + suffix + ": " + std::strerror(errno);
+    disk_adt::rec_file files[std::size(suffixes)];
+    for (u64 i = 0; i < std::size(suffixes); ++i) {
+        const xstring path = prefix + suffixes[i];
+        if (!files[i].open(path, disk_adt::rec_file::mode::existing) && errno != ENOENT)
+            return path + ": " + std::strerror(errno);
     }
     return prefix + ": its files are damaged or missing";
 }

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 #include <sys/resource.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
@@ -342,6 +343,21 @@ TEST_F(columns_test, a_new_table_takes_the_place_of_no_other_folder) {
     EXPECT_FALSE(is_unfinished(dir / "qdb/u"));
     EXPECT_TRUE(base->make_tab("v"));
     EXPECT_FALSE(fs::exists(qdb + "/v"));
+}
+
+// Each of its files can be opened, but not all.
+TEST_F(columns_test, a_column_that_lacks_descriptors_is_not_damaged) {
+    ASSERT_TRUE(make_table(*base, "t", "a i32"));
+    base.reset();
+    rlimit files;
+    getrlimit(RLIMIT_NOFILE, &files);
+    const int next = dup(STDIN_FILENO);
+    close(next);
+    const rlimit one{rlim_t(next) + 1, files.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &one);
+    const xstring fault = column_files::fault_of(dir / "qdb/t/a");
+    setrlimit(RLIMIT_NOFILE, &files);
+    EXPECT_EQ(str(fault), qdb + "/t/a.dt.undo.log: Too many open files");
 }
 
 TEST_F(columns_test, rebuilds_a_lost_index) {
