@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include "algorithm/code_point.h"
 #include "algorithm/str.h"
 #include "db/val.h"
 #include "util/csv.h"
@@ -23,9 +24,8 @@ inline bool read_cell(const xstring_view& cell, bool hex, cell_room& room, xstri
 inline bool refuse_cell(const util::csv_rows& records, const xstring& column, u64 type,
                         const xstring_view& cell, bool hex) {
     constexpr u64 shown = 40;
-    const bool is_longer = cell.length > shown;
-    const xstring_view beginning(cell.data, is_longer ? shown : cell.length);
-    const char* more = is_longer ? "..." : "";
+    const xstring_view beginning = algorithm::beginning(cell, shown);
+    const char* more = cell.length > shown ? "..." : "";
     if (type_info_t[type].is_string())
         return util::refuse("line %lu, column %.*s: \"%.*s%s\" is no text of at most %lu bytes%s\n",
                             records.line(), column, beginning, more, type_info_t[type].max_text(),

@@ -63,6 +63,7 @@ struct cell_case {
     const char *column, *what;
     std::string cell;
     bool hex = false;
+    size_t shown = 40;
 };
 
 const cell_case no_values[] = {
@@ -70,6 +71,7 @@ const cell_case no_values[] = {
     {"id", "u32", "4294967296"},
     {"d", "date", "2023-02-29"},
     {"s", "text of at most 7 bytes", "12345678"},
+    {"s", "text of at most 7 bytes", std::string(39, 'x') + "ä", false, 39},
     {"s", "text of at most 7 bytes in hexadecimal digits", "6x", true},
     {"s", "text of at most 7 bytes in hexadecimal digits", std::string(1000, '6'), true},
 };
@@ -138,7 +140,7 @@ TEST_F(csv_files, name_the_cell_that_is_no_value) {
         std::ofstream(str(file)) << "id,d,s\n1,2024-01-02,\n\n"
                                  << cells["id"] << ',' << cells["d"] << ',' << cells["s"];
         const std::string cell = std::string("line 4, column ") + c.column + ": \"" +
-                                 c.cell.substr(0, 40) + (c.cell.size() > 40 ? "..." : "") +
+                                 c.cell.substr(0, c.shown) + (c.cell.size() > 40 ? "..." : "") +
                                  "\" is no " + c.what + '\n';
         import(old + " 2:2024-01-02,1,",
                cell + (c.hex ? "import csvs" : "import csv") +
