@@ -44,6 +44,18 @@ bool is_temporary(const char* name) {
     return end && !name[end];
 }
 
+// Until its content follows, an empty file keeps the name.
+bool rename_to_free(const xstring& from, const xstring& to) {
+    const int fd = ::open(to.data, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, access_rights);
+    if (fd < 0) return false;
+    ::close(fd);
+    if (std::rename(from.data, to.data) == 0) return true;
+    const int reason = errno;
+    ::unlink(to.data);
+    errno = reason;
+    return false;
+}
+
 // Where a link leads, for a file that is there.
 xstring without_links(const xstring& path) {
     char* real = ::realpath(path.data, nullptr);
@@ -207,12 +219,15 @@ bool new_file::take_name() {
     };
     if (!replaces && temporary.length == 0) return link_as(place.data);
     if (temporary.length == 0 && !with_free_name(directory, temporary, link_as)) return false;
-    // Some file systems know no renaming without replacing, but links; some know no links.
+    // Some file systems know no renaming without replacing, but links; some know no links; those of
+    // shared folders may know neither.
     bool done = ::renameat2(AT_FDCWD, temporary.data, AT_FDCWD, place.data,
                             replaces ? 0 : RENAME_NOREPLACE) == 0;
+    if (!done && !replaces && errno == EINVAL) {
+        if (::link(temporary.data, place.data) == 0) return true;  // the other name goes with this
+        done = errno != EEXIST && rename_to_free(temporary, place);
+    }
     if (done) temporary = {};
-    if (!done && !replaces && errno == EINVAL)
-        done = ::link(temporary.data, place.data) == 0;  // the other name goes with this object
     return done;
 }
 

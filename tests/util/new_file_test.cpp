@@ -1,9 +1,16 @@
 #include "util/new_file.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <linux/filter.h>
+#include <linux/seccomp.h>
+#include <sys/prctl.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 
 #include <cerrno>
+#include <cstddef>
+#include <cstdlib>
 #include <fstream>
 #include <iterator>
 #include <thread>
@@ -84,6 +91,39 @@ TEST_F(a_new_file, is_appended_or_written_to_a_device_at_once) {
     EXPECT_FALSE(full.finish());
     EXPECT_EQ(errno, ENOSPC);
     EXPECT_TRUE(fs::is_character_file("/dev/full"));
+}
+
+// From now on, this process gets no file without a name, no link, and no renaming that replaces
+// nothing.
+void live_with_shared_folders() {
+    constexpr u32 call = offsetof(seccomp_data, nr), arguments = offsetof(seccomp_data, args);
+    sock_filter steps[] = {
+        BPF_STMT(BPF_LD | BPF_W | BPF_ABS, call),
+        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_link, 6, 0),
+        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_renameat2, 3, 0),
+        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_openat, 0, 5),
+        BPF_STMT(BPF_LD | BPF_W | BPF_ABS, arguments + 2 * sizeof(u64)),
+        BPF_JUMP(BPF_JMP | BPF_JSET | BPF_K, O_TMPFILE & ~O_DIRECTORY, 2, 3),
+        BPF_STMT(BPF_LD | BPF_W | BPF_ABS, arguments + 4 * sizeof(u64)),
+        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, 0, 1, 0),
+        BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EINVAL),
+        BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW),
+    };
+    const sock_fprog filter{std::size(steps), steps};
+    ASSERT_EQ(::prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0), 0);
+    ASSERT_EQ(::prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &filter), 0);
+}
+
+TEST_F(a_new_file, takes_its_name_in_a_shared_folder) {
+    const auto work = [] {
+        new_file first, second;
+        return first.open("new", old::stays) && first.write("1", 1) &&
+               second.open("new", old::stays) && first.finish() && !second.finish() &&
+               errno == EEXIST;
+    };
+    EXPECT_EXIT((live_with_shared_folders(), std::exit(!work())), testing::ExitedWithCode(0), "");
+    EXPECT_EQ(content("new"), "1");
+    EXPECT_EQ(files(), 1u);
 }
 
 // Each writes the whole file; whoever comes last wins, and nothing is mixed.
