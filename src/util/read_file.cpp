@@ -15,6 +15,21 @@ namespace vor::util {
 using adt::string::xstring;
 using adt::string::xstring_view;
 
+namespace {
+
+// Reading may end because memory runs out.
+struct open_file {
+    explicit open_file(const xstring& path) : number(open_to_read(path)) {}
+    ~open_file() {
+        if (number >= 0) ::close(number);
+    }
+    open_file(const open_file&) = delete;
+
+    const int number;
+};
+
+}  // namespace
+
 int open_to_read(const xstring& path) {
     // Without O_NONBLOCK, a pipe that nobody writes to would keep us waiting.
     const int file = ::open(path.data ? path.data : "", O_RDONLY | O_CLOEXEC | O_NONBLOCK);
@@ -26,21 +41,20 @@ int open_to_read(const xstring& path) {
 }
 
 bool read_file(const xstring& path, xstring& text) {
-    const int file = open_to_read(path);
-    if (file < 0) return false;
+    const open_file file(path);
+    if (file.number < 0) return false;
     struct stat info;
     // The size is a hint: the file may grow meanwhile, or tell none.
-    u64 room = ::fstat(file, &info) == 0 ? u64(info.st_size) + 1 : 0;
+    u64 room = ::fstat(file.number, &info) == 0 ? u64(info.st_size) + 1 : 0;
     u64 length = 0;
     ssize_t came;
     do {
         if (length == text.length) text.resize(std::max(room, length * 2 + 4096));
         room = 0;
-        came = ::read(file, text.data + length, text.length - length);
+        came = ::read(file.number, text.data + length, text.length - length);
         if (came > 0) length += u64(came);
     } while (came > 0 || (came < 0 && errno == EINTR));
     if (came < 0) report_errno(path);
-    ::close(file);
     text.resize(length);
     return came == 0;
 }
