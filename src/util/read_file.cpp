@@ -6,8 +6,10 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <memory>
 
 #include "algorithm/str.h"
+#include "util/new_file.h"
 #include "util/refuse.h"
 
 namespace vor::util {
@@ -59,11 +61,29 @@ bool read_file(const xstring& path, xstring& text) {
     return came == 0;
 }
 
+bool copy_file(const xstring& path, new_file& to) {
+    const open_file file(path);
+    if (file.number < 0) return false;
+    constexpr u64 block = 1 << 20;
+    const std::unique_ptr<char[]> bytes(new char[block]);
+    ssize_t came;
+    do {
+        came = ::read(file.number, bytes.get(), block);
+        if (came > 0 && !to.write(bytes.get(), u64(came))) return false;
+    } while (came > 0 || (came < 0 && errno == EINTR));
+    return came == 0 || report_errno(path);
+}
+
+xstring_view without_mark(const xstring_view& text) {
+    const xstring_view mark(byte_order_mark);
+    if (!algorithm::str::starts_with(text, mark)) return text;
+    return {text.data + mark.length, text.length - mark.length};
+}
+
 bool read_text_file(const xstring& path, xstring& text) {
     if (!read_file(path, text)) return false;
-    const xstring_view mark(byte_order_mark);
-    if (algorithm::str::starts_with(text, mark))
-        text = xstring(text.data + mark.length, text.length - mark.length);
+    const xstring_view content = without_mark(text);
+    if (content.length < text.length) text = xstring(content);
     return true;
 }
 

@@ -7,6 +7,8 @@
 
 namespace vor::util {
 
+class new_file;
+
 // A descriptor for reading, or -1. Only regular files open: a directory can't be read, a pipe or a
 // device may never end.
 int open_to_read(const adt::string::xstring& path);
@@ -14,8 +16,12 @@ int open_to_read(const adt::string::xstring& path);
 // The whole file. False when it can't be read to its end.
 [[nodiscard]] bool read_file(const adt::string::xstring& path, adt::string::xstring& text);
 
+// Appends it to another file. False, too, when that one has failed.
+[[nodiscard]] bool copy_file(const adt::string::xstring& path, new_file& to);
+
 // Some editors begin a text file with it; it belongs to nothing in there.
 constexpr const char* byte_order_mark = "\xef\xbb\xbf";
+adt::string::xstring_view without_mark(const adt::string::xstring_view& text);
 
 // A text file without its byte order mark.
 [[nodiscard]] bool read_text_file(const adt::string::xstring& path, adt::string::xstring& text);

@@ -182,6 +182,13 @@ class LocalShellTest(unittest.TestCase):
                                    preexec_fn=small_machine(64))
         self.assertRegex(answers, "execute failed! a line doesn't fit .*\nexit!\n$")
 
+    def test_script_longer_than_the_memory(self):
+        script = 'create table t (a u32());' + '\n' * (80 << 20) + 'insert into t (a) values (7);'
+        (self.dir / 't.sql').write_text(script)
+        answers = self.run_session('load t path = "t.sql"\nselect * from t',
+                                   preexec_fn=small_machine(64))
+        self.assertIn('| 7 |', answers)
+
     def test_signals(self):
         for number, status, words in ((signal.SIGINT, 0, 'ctrl-c exit!'),
                                       (signal.SIGTERM, 255, 'catch signal: 15, abnormal.')):

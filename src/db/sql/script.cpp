@@ -1,5 +1,7 @@
 // Scripts: statements one after the other, each closed by ";".
 
+#include <sys/stat.h>
+
 #include <cstring>
 #include <mutex>
 #include <shared_mutex>
@@ -9,6 +11,7 @@
 #include "db/sql/literals.h"
 #include "db/sql/sql.h"
 #include "db/sql/syntax_error.h"
+#include "util/new_file.h"
 #include "util/read_file.h"
 #include "util/refuse.h"
 #include "util/threshold.h"
@@ -23,6 +26,8 @@ namespace {
 constexpr u32 max_nested_scripts = 16;  // a script can run itself
 // Bytes of inserts that are worth building new files for.
 util::threshold many_rows{"bytes of many inserts", 256 << 10, 1};
+// A table can be larger than the memory, and so can the script that makes it again.
+util::threshold most_in_memory{"bytes of a script in memory", 16 << 20, 1};
 
 }  // namespace
 
@@ -148,9 +153,19 @@ bool sql::exec_from_str(const xstring_view& script) {
 }
 
 bool sql::exec_from_path(const xstring& path) {
-    xstring text;
-    if (!util::read_text_file(path, text)) return util::refuse("open file '%.*s' failed\n", path);
-    return exec_from_str(text);
+    const auto refuse_file = [&] { return util::refuse("open file '%.*s' failed\n", path); };
+    struct stat file;
+    if (::stat(path.data, &file) != 0 || u64(file.st_size) <= most_in_memory) {
+        xstring text;
+        return util::read_text_file(path, text) ? exec_from_str(text) : refuse_file();
+    }
+    // Somebody may change the file meanwhile.
+    util::new_file copy;
+    const auto refuse_copy = [&] { return util::report_errno(database.path()); };
+    if (!copy.open_unnamed(database.path())) return refuse_copy();
+    if (!util::copy_file(path, copy)) return copy.is_whole() ? refuse_file() : refuse_copy();
+    const xstring_view text = copy.content();
+    return text.data ? exec_from_str(util::without_mark(text)) : refuse_copy();
 }
 
 }  // namespace vor::db::sql
