@@ -55,6 +55,14 @@ adt::vector<xstring> finished_tables(const xstring& dir) {
         dir, [](const xstring& path) { return catalogue::exists(path) && !is_unfinished(path); });
 }
 
+// Root may have made a table's directory. Emptying it, or moving it to another folder, takes the
+// right to write into it.
+bool can_go(const xstring& dir, const xstring& table) {
+    const xstring path = path_of(dir, table);
+    return !usable_table_name(table) || ::faccessat(AT_FDCWD, path.data, W_OK, AT_EACCESS) == 0 ||
+           errno == ENOENT || util::report_errno(path);
+}
+
 // A table's directory, as the repair of the catalogue moves and removes it.
 struct tables_of_dir final : catalogue::owner {
     explicit tables_of_dir(const xstring& directory) : dir(directory) {}
@@ -274,7 +282,7 @@ bool db::insert_tab(std::unique_ptr<tab> table, u64 slot) {
 
 bool db::drop_tab(const xstring& name) {
     tab* table = tab_of(name);
-    if (!table || !commit_unit::settle(*this) || !log->flush()) return false;
+    if (!table || !can_go(dir, name) || !commit_unit::settle(*this) || !log->flush()) return false;
     const auto remove = [&] {
         if (table->registered) mark_unfinished(path_of(dir, name), true);
         table->registered = false;
@@ -316,13 +324,8 @@ bool db::exchange_with(db& other) {
     for (auto at = other.tables.begin(); at; at = other.tables.next(at)) {
         if (!tables.find(at->value.first) && !is_free(at->value.first)) return false;
     }
-    // The old tables move to another folder, which takes the right to write into each.
-    for (auto at = tables.begin(); at; at = tables.next(at)) {
-        const xstring path = path_of(dir, at->value.first);
-        if (usable_table_name(at->value.first) &&
-            ::faccessat(AT_FDCWD, path.data, W_OK, AT_EACCESS) != 0 && errno != ENOENT)
-            return util::report_errno(path);
-    }
+    for (auto at = tables.begin(); at; at = tables.next(at))
+        if (!can_go(dir, at->value.first)) return false;
     const xstring restored = restored_in(dir);
     const bool closed = close_tables();
     const bool other_closed = other.close_tables();

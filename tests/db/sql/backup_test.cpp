@@ -219,6 +219,7 @@ TEST(backup, stays_away_when_an_old_table_cannot_be_moved) {
     fs::permissions("qdb/u", fs::perms::owner_read | fs::perms::owner_exec);
     e.open();
     EXPECT_EQ(e.run("restore path = \"b.gz\""), "refused \"qdb/u: Permission denied.\"");
+    EXPECT_EQ(e.run("drop table u"), "refused \"qdb/u: Permission denied.\"");
     EXPECT_EQ(e.run("select k from t"), "k: 1");
     fs::permissions("qdb/u", fs::perms::owner_all);
     EXPECT_EQ(e.run("restore path = \"b.gz\""), "ok");
