@@ -1,8 +1,25 @@
 #include "algorithm/str.h"
 
+#include <locale.h>
+#include <stdlib.h>
+
 #include <algorithm>
 
 namespace vor::algorithm::str {
+
+// A program around this may have set a language that writes 12,5.
+static locale_t with_points() {
+    static const locale_t plain = ::newlocale(LC_ALL_MASK, "C", nullptr);
+    return plain;
+}
+
+float to_float(const char* text) {
+    return ::strtof_l(text, nullptr, with_points());
+}
+
+double to_double(const char* text) {
+    return ::strtod_l(text, nullptr, with_points());
+}
 
 xstring split(const xstring_view& text, const u64& n, const xstring_view& separator) {
     if (n == 0 || text.length <= n) return xstring(text);

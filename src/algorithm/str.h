@@ -37,6 +37,11 @@ constexpr char to_upper(const char& c) {
     return c >= 'a' && c <= 'z' ? static_cast<char>(c - 32) : c;
 }
 
+// ---- numbers, as strtof and strtod read them
+
+float to_float(const char* text);
+double to_double(const char* text);
+
 // ---- searching
 
 // Position of the first occurrence, -1 when there is none; an empty pattern has none.

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
-#include <cstdlib>
 
+#include "algorithm/str.h"
 #include "db/val.h"
 #include "db/val_number.h"
 
@@ -57,8 +57,8 @@ T read_float(const xstring_view& text) {
         longer.assign(text);
         s = longer.data;
     }
-    if constexpr (std::is_same_v<T, float>) return std::strtof(s, nullptr);
-    return std::strtod(s, nullptr);
+    if constexpr (std::is_same_v<T, float>) return algorithm::str::to_float(s);
+    return algorithm::str::to_double(s);
 }
 
 template <class T>

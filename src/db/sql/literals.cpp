@@ -1,7 +1,6 @@
 #include "db/sql/literals.h"
 
 #include <algorithm>
-#include <cstdlib>
 
 #include "algorithm/str.h"
 #include "algorithm/utf8.h"
@@ -52,8 +51,8 @@ val eval_int(const node& integer) {
 val eval_flt(const node& number) {
     const xstring digits(number.text());  // with a NUL behind them
     // A float by way of a double would be rounded twice.
-    if (has_literal(number, "f")) return val(std::strtof(digits.data, nullptr));
-    return val(std::strtod(digits.data, nullptr));
+    if (has_literal(number, "f")) return val(algorithm::str::to_float(digits.data));
+    return val(algorithm::str::to_double(digits.data));
 }
 
 // One character takes at most four bytes.
