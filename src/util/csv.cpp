@@ -73,7 +73,7 @@ void csv_rows::drop_marks(const char*& line, u64& length) {
 }
 
 bool csv_rows::refuse_width(const vector<xstring_view>& cells) const {
-    refuse("the column count is cant match at line %d\n", int(lines));
+    refuse("the column count is cant match at line %lu\n", lines);
     return note_quotes(cells);
 }
 

@@ -58,8 +58,8 @@ bool refuse_line(util::csv_rows& records, bool hex, const char* source, u64 line
     bool found = records.rewind();
     for (u64 i = 0; i <= line && found; ++i) found = records.next(cells) == got::record;
     const xstring_view title = found ? cells[0] : xstring_view();
-    return util::refuse("import %s%s failed at the %d line: %.*s...\n", hex ? "csvs" : "csv",
-                        source, int(line), title);
+    return util::refuse("import %s%s failed at the %lu line: %.*s...\n", hex ? "csvs" : "csv",
+                        source, line, title);
 }
 
 }  // namespace
@@ -120,8 +120,8 @@ bool tab::import_rows(util::csv_rows& records, bool hex, const char* source) {
     }
     if (!commit_unit::settle(owner)) return refused();
     if (next == got::end) return true;
-    return util::refuse("there is invalid data in line: %d\nrows imported before line %lu: %lu\n",
-                        int(imported() + 1), records.line(), imported());
+    return util::refuse("there is invalid data in line: %lu\nrows imported before line %lu: %lu\n",
+                        imported() + 1, records.line(), imported());
 }
 
 }  // namespace vor::db::disk

@@ -63,7 +63,7 @@ struct sql::script_part {
 namespace {
 
 bool report(const char* what, u64 position, const xstring_view& text, const xstring& why = "") {
-    return util::refuse("%s at position: %d%.*s\n        ->%.*s\n", what, int(position), why, text);
+    return util::refuse("%s at position: %lu%.*s\n        ->%.*s\n", what, position, why, text);
 }
 
 xstring_view line_at(const char* at, const char* end) {
