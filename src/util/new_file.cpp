@@ -64,7 +64,9 @@ xstring without_links(const xstring& path) {
     return found;
 }
 
-// /dev/stdout may lead to a regular file, in which the process's other output stands.
+// /dev/stdout may lead to a regular file, in which the process's other output stands. Opened once
+// more, it would have another place to write at, and each would overwrite what the other has
+// written.
 bool is_output(const struct stat& file) {
     struct stat output;
     return ::fstat(STDOUT_FILENO, &output) == 0 && output.st_dev == file.st_dev &&
@@ -146,7 +148,12 @@ bool new_file::open(const xstring& path, old existing) {
     const bool there = ::stat(path.data, &now) == 0;
     if (existing == old::stays && (there || ::lstat(path.data, &now) == 0))
         return errno = EEXIST, fail();
-    if (existing == old::goes_on || (there && (!S_ISREG(now.st_mode) || is_output(now)))) {
+    if (there && is_output(now)) {
+        std::fflush(stdout);
+        fd = ::fcntl(STDOUT_FILENO, F_DUPFD_CLOEXEC, 0);
+        return fd >= 0 || fail();
+    }
+    if (existing == old::goes_on || (there && !S_ISREG(now.st_mode))) {
         fd = ::open(path.data, O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, access_rights);
         if (fd < 0) return fail();
         end = there && S_ISREG(now.st_mode) ? u64(now.st_size) : 0;

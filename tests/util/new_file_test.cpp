@@ -93,6 +93,17 @@ TEST_F(a_new_file, is_appended_or_written_to_a_device_at_once) {
     EXPECT_TRUE(fs::is_character_file("/dev/full"));
 }
 
+TEST_F(a_new_file, stands_in_the_output_where_it_was_written) {
+    testing::internal::CaptureStdout();
+    std::printf("before ");
+    new_file file;
+    const bool done = file.open("/dev/stdout", old::goes) && file.length() == 0 &&
+                      file.write("x", 1) && file.finish();
+    std::printf(" behind");
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "before x behind");
+    EXPECT_TRUE(done);
+}
+
 // From now on, this process gets no file without a name, no link, and no renaming that replaces
 // nothing.
 void live_with_shared_folders() {
