@@ -168,6 +168,16 @@ class LocalShellTest(unittest.TestCase):
         self.assertIn('| 2000 |', answers)
         self.assertIn('| 75000 |', answers)
 
+    def test_little_memory_for_long_rows(self):
+        columns = [f'c{i}' for i in range(100)]
+        rows = [','.join(['x' * 240] * len(columns))] * 2000
+        (self.dir / 't.csv').write_text('\n'.join([','.join(columns)] + rows))
+        answers = self.run_session(
+            'create table t (' + ', '.join(f'{c} string256(true)' for c in columns) + ')\n'
+            'load t from csv path = "t.csv"\n'
+            'backup path = "all.gz"', preexec_fn=small_machine(64))
+        self.assertNotIn('failed!', answers)
+
     def test_memory_after_a_load(self):
         """What its threads needed is there again."""
         columns = 'abcdefgh'

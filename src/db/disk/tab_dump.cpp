@@ -1,5 +1,7 @@
 // A table as a script that makes it again: a create statement, then an insert for each row.
 
+#include <algorithm>
+
 #include "db/disk/tab.h"
 #include "db/disk/tab_fd.h"
 #include "db/row_file.h"
@@ -11,7 +13,7 @@ namespace vor::db::disk {
 
 namespace {
 
-util::threshold chunk{"rows written at once", 10'000, 3};
+util::threshold chunk{"cells written at once", 100'000, 3};
 
 // Files may bring a column called __id, which no statement accepts.
 xstring name_to_save(const tab& table, const xstring& column) {
@@ -53,10 +55,12 @@ bool tab::write_script(row_file& file, const xstring& table_name) const {
 
 bool tab::save_rows(row_file& file) const {
     bool room = true;
+    const u64 rows_at_once = std::max<u64>(chunk / columns.count, 1);
     const disk_adt::damage_watch damage;
     u64 written = 0;
     id_list ids;
-    while (room && find_range_id(op_type::range, val(written + 1), val(written + chunk), ids)) {
+    while (room &&
+           find_range_id(op_type::range, val(written + 1), val(written + rows_at_once), ids)) {
         dataset some;
         if (!select_all_from_id(ids, some)) break;
         for (xstring& column : some.names) column = name_to_save(*this, column);
