@@ -4,7 +4,6 @@
 
 #include <cerrno>
 #include <chrono>
-#include <clocale>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -134,7 +133,7 @@ int main(int argc, char** argv) {
 
     util::manage_memory();
     util::open_standard_streams();
-    std::setlocale(LC_ALL, "zh_CN.UTF-8");
+    util::set_language();
     signal(SIGPIPE, SIG_IGN);
 
     char version[256];

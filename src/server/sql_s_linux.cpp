@@ -2,7 +2,6 @@
 
 #include <signal.h>
 
-#include <clocale>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -123,7 +122,7 @@ void load_conf(server_settings& set, bool has_port) {
 
 int main(int argc, char** argv) {
     util::open_standard_streams();
-    std::setlocale(LC_ALL, "zh_CN.UTF-8");
+    util::set_language();
     std::setvbuf(stdout, nullptr, _IOLBF, 0);  // it is the log, whatever it leads to
     install_handlers();
     server_settings settings;

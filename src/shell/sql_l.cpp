@@ -5,7 +5,6 @@
 #include <unistd.h>
 
 #include <chrono>
-#include <clocale>
 #include <cstdio>
 #include <cstdlib>
 
@@ -94,7 +93,7 @@ void prompt_loop(db::disk::db& database) {
 int main() {
     util::manage_memory();
     util::open_standard_streams();
-    std::setlocale(LC_ALL, "zh_CN.UTF-8");
+    util::set_language();
     install_handlers();
     std::atexit(at_exit);
     std::printf("qel_db_local version: %s by %s, mail: %s. code: %s.\n", util::local_shell_version,

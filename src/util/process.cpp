@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <clocale>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -61,6 +62,11 @@ u64 find_usable_memory() {
 }
 
 }  // namespace
+
+void set_language() {
+    std::setlocale(LC_ALL, "zh_CN.UTF-8");
+    std::setlocale(LC_MESSAGES, "C");
+}
 
 u64 usable_memory() {
     static const u64 bytes = find_usable_memory();

@@ -10,6 +10,10 @@ namespace vor::util {
 // opened, perhaps one of the database, would get its number and the program's messages.
 void open_standard_streams();
 
+// Texts are UTF-8. What the system says stands within English messages, whatever the user's
+// language.
+void set_language();
+
 // Bytes of data that this process may have: three quarters of what the machine and its control
 // groups leave it, at most the limit that it was started with. A third is for the frames of the
 // record stores (disk_adt/frame_pool.h), the rest for statements and their results.
