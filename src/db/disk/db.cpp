@@ -143,8 +143,14 @@ bool db::keep_others_out() {
     const xstring file = path_of(dir, "meta");
     if (!guard.open(file, disk_adt::rec_file::mode::existing))
         return refuse_to_open(file + ": " + std::strerror(errno));
+    errno = 0;
     if (guard.lock(file)) return true;
+    const int reason = errno;
     guard.close();
+    // Some network file systems have no locks.
+    for (const int none : {ENOSYS, EOPNOTSUPP, ENOLCK})
+        if (reason == none)
+            return refuse_to_open(file + " can't be locked: " + std::strerror(reason));
     return util::refuse("the database '%.*s' is in use by another process.\n", dir);
 }
 
