@@ -243,13 +243,15 @@ bool sync_files(const xstring& dir, const char* end) {
 
 bool is_unfinished(const xstring& path) {
     struct stat there;
-    return ::stat(path.data, &there) == 0 && S_ISDIR(there.st_mode) && there.st_mode & unfinished;
+    return ::stat(path.data, &there) == 0 && S_ISDIR(there.st_mode) &&
+           (there.st_mode & (unfinished | S_IWOTH)) == unfinished;
 }
 
 void mark_unfinished(const xstring& path, bool on) {
     struct stat there;
     if (on == is_unfinished(path) || ::stat(path.data, &there) != 0) return;
-    (void)::chmod(path.data, (there.st_mode & 07777) ^ unfinished);
+    const u32 rights = there.st_mode & 07777 & ~(unfinished | (on ? S_IWOTH : 0));
+    (void)::chmod(path.data, on ? rights | unfinished : rights);
 }
 
 static bool remove_tree(int dir, const char* name) {

@@ -80,8 +80,9 @@ bool sync_dir(const xstring& dir);
 bool sync_files(const xstring& dir, const char* end);
 bool sync_files(const adt::vector<xstring>& dirs, const char* end);
 
-// A table's directory that isn't part of the database yet, or any more, has the sticky bit: what a
-// killed process leaves so may go, any other directory may hold somebody's data.
+// A table's directory that isn't part of the database yet, or any more, has the sticky bit, and not
+// everybody may write there: what a killed process leaves so may go, any other directory may hold
+// somebody's data, as after "chmod -R 1777 qdb".
 inline constexpr u32 unfinished = 01000;
 bool is_unfinished(const xstring& path);
 void mark_unfinished(const xstring& path, bool on);

@@ -345,6 +345,21 @@ TEST_F(columns_test, a_new_table_takes_the_place_of_no_other_folder) {
     EXPECT_FALSE(fs::exists(qdb + "/v"));
 }
 
+TEST_F(columns_test, folders_to_which_everybody_may_write_stay) {
+    ASSERT_TRUE(insert(*make_table(*base, "t", "a i32"), "1"));
+    base.reset();
+    fs::create_directories(qdb + "/backups/of somebody");
+    for (const char* folder : {"/t", "/backups"}) ASSERT_EQ(chmod((qdb + folder).data(), 01777), 0);
+    fs::remove(qdb + "/meta");
+    const tab* const table = reopen("t");
+    ASSERT_TRUE(table);
+    EXPECT_EQ(show(*table), "1:1");
+    EXPECT_TRUE(fs::exists(qdb + "/backups/of somebody"));
+    mark_unfinished(dir / "qdb/backups", true);
+    reopen("t");
+    EXPECT_FALSE(fs::exists(qdb + "/backups"));
+}
+
 // Each of its files can be opened, but not all.
 TEST_F(columns_test, a_column_that_lacks_descriptors_is_not_damaged) {
     ASSERT_TRUE(make_table(*base, "t", "a i32"));
