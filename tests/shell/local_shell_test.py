@@ -178,6 +178,17 @@ class LocalShellTest(unittest.TestCase):
             'backup path = "all.gz"', preexec_fn=small_machine(64))
         self.assertNotIn('failed!', answers)
 
+    def test_little_memory_for_a_lost_file(self):
+        """A column is larger than the memory, and so is what its rows or index are made from."""
+        many_rows(self.dir / 't.csv')
+        self.run_session('create table t (id u32(), name string256(true))\n'
+                         'load t from csv path = "t.csv"')
+        for lost in 'name.dt', 'name.ix':
+            (self.dir / 'qdb/t' / lost).unlink()
+            answers = self.run_session('select id from t where name == "a name for the heap 7919"',
+                                       preexec_fn=small_machine(40))
+            self.assertIn('| 1  |', answers, lost)
+
     def test_memory_after_a_load(self):
         """What its threads needed is there again."""
         columns = 'abcdefgh'

@@ -133,10 +133,15 @@ bool field<T>::repair() {
                 return true;
             });
         } else {
-            adt::vector<entry> all;
-            idx->entries({}, idx->no_limit, false, all);
-            std::sort(all.begin(), all.end(), adt::key_less<entry>);
-            for (const entry& row : all) content.add(row);
+            // There may be more than fit into memory.
+            disk_adt::entry_sorter<entry> all(util::external_sort_count, column_path());
+            const auto add = [&](const entry& row) { return all.add(row); };
+            if (!disk_adt::each_entry<entry>(*tree, add)) return false;
+            entry row;
+            for (u64 i = 0; i < all.count(); ++i) {
+                if (!all.next(row)) return false;
+                content.add(row);
+            }
         }
         const auto all_read = [](const disk_adt::node_store* from) {
             return !from || !from->has_failed();
