@@ -171,6 +171,7 @@ private:
         const bounds<T> within;
     };
 
+    void check_index(const entry& row, bool is_there) const;
     void erase_from_index(const entry& row);
     bool erase(const entry& row);
     bool open_index(disk_adt::journal& log, const adt::string::xstring& column, u16 cache_level);
@@ -246,9 +247,23 @@ void field<T>::reload() {
     rising.forget_from(1);
 }
 
+// A change was refused. When the index lacks what the rows hold, or has what they lack, it is to
+// blame and not the new value.
+template <class T>
+void field<T>::check_index(const entry& row, bool is_there) const {
+    disk_adt::node_store* const file = idx->store();
+    if (!file || file->has_failed()) return;
+    id_list found;
+    idx->entries({&row.value, &row.value, false, false, {row.row_id, row.row_id}}, 1, false, found);
+    if (is_there != (found.size != 0)) file->report_damage();
+}
+
 template <class T>
 bool field<T>::insert(const T& v) {
-    return reinsert({last_id + 1, v});
+    const entry row = {last_id + 1, v};
+    if (reinsert(row)) return true;
+    check_index(row, false);
+    return false;
 }
 
 template <class T>
@@ -281,7 +296,10 @@ bool field<T>::update(u64 id, const T& v) {
 
     rising.forget_from(id);
     const entry row = {id, v};
-    if (!idx->update_eq(old, row)) return false;
+    if (!idx->update_eq(old, row)) {
+        check_index(old, true);
+        return false;
+    }
     if (rows.replace(row)) return true;
     idx->update_eq(row, old);
     return false;
@@ -319,9 +337,7 @@ bool field<T>::update_rows(const row_order& picked, source value_of) {
     for (u64 i = 0; i < ids.size; ++i) {
         if (!before.next(old)) return false;
         if (!idx->delete_eq(old)) {
-            disk_adt::node_store* const store = idx->store();
-            if (store && !store->has_failed())
-                store->report_damage();  // it lacks what the rows hold
+            check_index(old, true);
             return false;
         }
         if (!after.next(row) || !idx->insert(row)) return false;

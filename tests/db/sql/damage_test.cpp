@@ -93,8 +93,11 @@ TEST(damage, of_the_last_row_stays_in_its_column) {
 }
 
 // An update doesn't find the row's old value, whether it walks through the index or looks for it.
-TEST(damage, of_a_row_in_the_index_is_named_by_its_update) {
-    for (const char* statement : {"update t set k = 7", "update t set k = 7 where v > 97"}) {
+// The next row seems to be there.
+TEST(damage, of_a_row_in_the_index_is_named_by_its_change) {
+    for (const char* statement :
+         {"update t set k = 7", "update t set k = 7 where v > 97",
+          "update t set k = 7 where v == 99", "insert into t (k, v) values (99, 1)"}) {
         engine e;
         ASSERT_EQ(e.run("create table t (k i32(true), v i32(true))"), "ok");
         ASSERT_EQ(e.run("insert into t (k, v) select seq(100) as k, seq(100) as v"), "ok");
