@@ -412,6 +412,12 @@ TEST_F(columns_test, a_name_like_that_of_a_new_file) {
     EXPECT_FALSE(fs::exists(qdb + "/t/.new-1-2"));
 }
 
+// As in /proc, so in folders that are shared with a virtual machine.
+TEST_F(columns_test, a_file_system_may_know_no_syncing_of_folders) {
+    EXPECT_TRUE(sync_dir("/proc"));
+    EXPECT_FALSE(sync_dir(dir / "none"));
+}
+
 TEST_F(columns_test, one_database_object_at_a_time) {
     testing::internal::CaptureStdout();
     db second(dir / "qdb");
