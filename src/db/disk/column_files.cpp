@@ -60,14 +60,14 @@ bool rename_all(const xstring& from, const char* tail, const xstring& to, const 
     return false;
 }
 
-// Destructors clean up this way: it asks for no memory.
+// Destructors clean up this way: it asks for no memory. A name that is too long is no file's.
 template <u64 n>
 bool remove_all(const xstring& prefix, const char* const (&suffixes)[n], const char* tail) {
     char path[PATH_MAX];
     int fault = 0;
     for (const char* suffix : suffixes) {
         std::snprintf(path, sizeof path, "%s%s%s", prefix.data, suffix, tail);
-        if (::unlink(path) != 0 && errno != ENOENT) fault = errno;
+        if (::unlink(path) != 0 && errno != ENOENT && errno != ENAMETOOLONG) fault = errno;
     }
     if (fault) errno = fault;
     return !fault;

@@ -73,8 +73,11 @@ TEST_F(columns_test, refuses_names_that_are_no_file_of_the_table) {
         EXPECT_FALSE(base->make_tab(text(name)));
     }
     EXPECT_EQ(files(dir.path), before);
-    EXPECT_TRUE(make_table(*base, std::string(255, 'n'), std::string(239, 'c') + " i32"));
-    EXPECT_TRUE(insert(*reopen(std::string(255, 'n').c_str()), "1"));
+    const std::string longest(239, 'c');
+    EXPECT_TRUE(make_table(*base, std::string(255, 'n'), longest + " i32"));
+    table = reopen(std::string(255, 'n').c_str());
+    EXPECT_TRUE(table->alter_fd(text(longest), column_type<i64>::info, {}));
+    EXPECT_TRUE(insert(*table, "1"));
 }
 
 // A catalogue of old may name a table after the catalogue itself.
