@@ -160,12 +160,14 @@ public:
     positions leaves(u64 rows) const override { return positions_of(part, rows); }
 
     // The first k for "first k", "nth k" and "range i k", the last k for "last k". In front of a
-    // "first 0" the steps run all the same.
+    // "first 0" the steps run all the same. No table has so many rows that a few times as many
+    // exceed 64 bits.
     disk::portion wants() const override {
+        constexpr u64 all = u64{1} << 56;
         const auto [from, to] = leaves(everything);
         const bool from_end = has_literal(part, "last");
         const u64 most = from_end ? to - from : to;
-        return most ? disk::portion{most, from_end} : disk::portion();
+        return most && most < all ? disk::portion{most, from_end} : disk::portion();
     }
 
     bool run(dataset& set, disk::portion) override {

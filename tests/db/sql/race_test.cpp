@@ -189,5 +189,19 @@ TEST(race, follows_a_column_as_long_as_it_counts_up) {
     }
 }
 
+// From round to round, four times as many rows are looked at.
+TEST(race, ends_however_many_rows_are_wanted) {
+    engine e;
+    ASSERT_EQ(e.run("create table t (a u32())"), "ok");
+    ASSERT_EQ(e.run("insert into t (a) select seq(64)"), "ok");
+    set_sizes({"race"}, true);
+    for (const char* most : {"4611686018427387904", "9223372036854775808", "18446744073709551615"})
+        for (const char* end : {"first ", "last "})
+            EXPECT_EQ(e.run(std::string("select a from t where a != 3 && a != 4 ") + end + most +
+                            " first 4"),
+                      "a: 0; 1; 2; 5");
+    set_sizes({"race"}, false);
+}
+
 }  // namespace
 }  // namespace vor::db::sql
