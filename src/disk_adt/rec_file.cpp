@@ -147,9 +147,10 @@ bool rec_file::lock(const adt::string::xstring& path) {
            ours.st_dev == there.st_dev;
 }
 
+// Private: not all file systems share mapped files, as those in user space.
 file_map::file_map(const rec_file& file) : size(file.length()) {
     if (!size) return;
-    void* at = ::mmap(nullptr, size, PROT_READ, MAP_SHARED, file.fd, 0);
+    void* at = ::mmap(nullptr, size, PROT_READ, MAP_PRIVATE, file.fd, 0);
     if (at != MAP_FAILED) data = static_cast<const u8*>(at);
 }
 

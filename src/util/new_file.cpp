@@ -204,7 +204,8 @@ bool new_file::overwrite(u64 at, const void* from, u64 n) {
 xstring_view new_file::content() {
     if (map) ::munmap(std::exchange(map, nullptr), mapped);
     mapped = end;
-    void* const at = end ? ::mmap(nullptr, end, PROT_READ, MAP_SHARED, fd, 0) : MAP_FAILED;
+    // Private: not all file systems share mapped files, as those in user space.
+    void* const at = end ? ::mmap(nullptr, end, PROT_READ, MAP_PRIVATE, fd, 0) : MAP_FAILED;
     if (at == MAP_FAILED) return {};
     map = at;
     return {static_cast<const char*>(at), end};
