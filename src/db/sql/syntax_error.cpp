@@ -12,6 +12,8 @@ namespace vor::db::sql {
 
 using adt::string::xstring;
 using adt::string::xstring_view;
+using algorithm::cfg_parser::err_info;
+using algorithm::cfg_parser::eval_err;
 using algorithm::cfg_parser::expectation;
 
 namespace {
@@ -164,6 +166,8 @@ xstring hint(const xstring_view& text, const char* at, const xstring_view& found
 }  // namespace
 
 xstring explain_syntax(const xstring_view& text, const char* at) {
+    // As by a program that puts parentheses around all conditions for each one that it adds.
+    if (eval_err.code == err_info::too_deep) return ": parentheses are nested too deeply";
     const char* const end = text.data + text.length;
     // Of a wrong word the first letters may have been right.
     while (at != text.data && at != end && is_word(*at) && is_word(at[-1])) --at;

@@ -11,7 +11,7 @@ namespace vor::db::sql {
 //   , at "=": equality is ==
 //   , at "values": expected '('
 //
-// at: the farthest place that a parse of the text came to.
+// at: the farthest place that a parse of the text came to, the last one of this thread.
 adt::string::xstring explain_syntax(const adt::string::xstring_view& text, const char* at);
 
 }  // namespace vor::db::sql

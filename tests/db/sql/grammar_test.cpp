@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "db/sql/rules.h"
+#include "db/sql/syntax_error.h"
 #include "tree_text.h"
 
 namespace vor::db::sql {
@@ -168,6 +169,7 @@ TEST(sql_grammar, hostile_texts) {
     EXPECT_EQ(parse(times(100000, "/* ")).length, nothing);
     EXPECT_EQ(parse("select " + times(1000000, "(")).length, nothing);
     EXPECT_EQ(eval_err.code, err_info::too_deep);
+    EXPECT_TRUE(explain_syntax("", "") == ": parentheses are nested too deeply");
     EXPECT_EQ(parse("select " + times(1000000, "-") + "1").length, nothing);
     EXPECT_EQ(parse("delete from t where " + times(1000000, "(")).length, nothing);
     EXPECT_EQ(parse("select @\"" + times(200000, ")") + "(" + times(200000, ")")).length, nothing);
