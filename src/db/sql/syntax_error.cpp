@@ -123,7 +123,7 @@ xstring hint(const xstring_view& text, const char* at, const xstring_view& found
                                      [&](const auto& word) { return begins(lower, word); });
     if (before == text.data && goes_on)
         return "a line is a statement: the one before ended without this";
-    if (before != text.data && before[-1] == ';' && !expects("\""))
+    if (before != text.data && before[-1] == ';' && !expects("\"") && !expects("commit"))
         return "only one statement at a time";
     if (expects("'") || (at != text.data && at[-1] == '\'')) return "texts stand in double quotes";
     const bool has_letters =
