@@ -70,16 +70,18 @@ xstring from_bs(const xstring_view& text) {
     u64 used = 0;
     for (u64 at = 0; at < text.length;) {
         const char* escape = text.data + at;
-        if (*escape != '\\') {
-            out.data[used++] = text.data[at++];
-            continue;
-        }
-        if (const char control = control_of(escape[1])) {
+        const u64 left = text.length - at;
+        const char letter = *escape == '\\' && left > 1 ? escape[1] : 0;
+        if (const char control = control_of(letter)) {
             out.data[used++] = control;
             at += 2;
             continue;
         }
-        const u32 digits = escape[1] == 'x' ? 2 : escape[1] == 'u' ? 4 : 8;
+        const u32 digits = letter == 'x' ? 2 : letter == 'u' ? 4 : 8;
+        if (!letter || left < 2 + digits) {  // a name that has had its escapes replaced: a\b
+            out.data[used++] = text.data[at++];
+            continue;
+        }
         const u32 code = algorithm::str::hex_code(escape + 2, digits);
         at += 2 + digits;
         if (digits == 2) {
