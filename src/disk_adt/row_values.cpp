@@ -1,6 +1,5 @@
 #include "disk_adt/row_values.h"
 
-#include <algorithm>
 #include <atomic>
 #include <cstring>
 #include <new>
@@ -38,8 +37,7 @@ bool row_values::find(const tree_core& rows, u64 homes, u64 row_id, bool alone, 
     const u64 blocks = homes * rows.layout().rec_len() / frame_pool::frame_len;
     if (!values && (!alone || read * worth_all <= blocks || !load(rows, homes))) return false;
     const u64 len = rows.layout().value_size;
-    if (row_id * len > bytes || std::binary_search(strangers.begin(), strangers.end(), row_id))
-        return false;
+    if (row_id * len > bytes || strangers[row_id - 1]) return false;
     set_field(room, 0, row_id);
     memcpy(room + sizeof row_id, values.get() + (row_id - 1) * len, len);
     return true;
@@ -76,10 +74,11 @@ bool row_values::fill(const tree_core& rows, u64 homes) {
 
 template <class size>
 bool row_values::fill(const tree_core& rows, u64 homes, size len) {
+    strangers.resize(homes);
     home_walk at(rows, 1, homes);
     for (u8* to = values.get(); at.next(); to += len) {
         memcpy(to, at.entry() + sizeof(u64), len);
-        if (get_field<u64>(at.entry(), 0) != at.id()) strangers.push_back(at.id());
+        if (get_field<u64>(at.entry(), 0) != at.id()) strangers[at.id() - 1] = true;
     }
     return at.is_whole();
 }
@@ -87,7 +86,7 @@ bool row_values::fill(const tree_core& rows, u64 homes, size len) {
 void row_values::let_go() {
     held -= std::exchange(bytes, 0);
     values.reset();
-    strangers = std::vector<u64>();
+    strangers = std::vector<bool>();
 }
 
 }  // namespace vor::disk_adt

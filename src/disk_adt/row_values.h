@@ -39,7 +39,7 @@ private:
     u64 read = 0;     // since it has that one
     u64 bytes = 0;
     std::unique_ptr<u8[]> values;
-    std::vector<u64> strangers;  // the rows that aren't at home
+    std::vector<bool> strangers;  // for each row, whether it isn't at home
 };
 
 }  // namespace vor::disk_adt

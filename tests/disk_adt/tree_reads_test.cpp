@@ -1,6 +1,7 @@
 #include "disk_adt/tree_reads.h"
 
 #include <gtest/gtest.h>
+#include <malloc.h>
 
 #include <random>
 
@@ -84,6 +85,25 @@ TEST(tree_reads, by_row_id_and_rank) {
     ids.erase(ids.begin());
     insert(39);
     expect_rows(tree, ids);
+}
+
+TEST(tree_reads, values_in_memory_take_little_more_than_a_byte_each) {
+    tree_files files;
+    row_tree<u8> tree(files.open(row_tree<u8>::rec_len), 0);
+    constexpr u64 rows = 20000;
+    operation op(tree.store());
+    for (u64 id = 1; id <= rows; ++id) {
+        ASSERT_TRUE(tree.ins_i({id, static_cast<u8>(id)}));
+        if (id == 2) tree.erase_i({1, 0});  // those to come are not at home
+    }
+    ASSERT_TRUE(op.commit());
+
+    const auto find_alone = [&] { return row_lookup(tree).find(rows / 2, true); };
+    EXPECT_TRUE(find_alone());
+    tree.values().has_read(rows);  // from now on they are in memory
+    const u64 before = mallinfo2().uordblks;
+    EXPECT_TRUE(find_alone());
+    EXPECT_LT(mallinfo2().uordblks, before + rows * 3 / 2);
 }
 
 TEST(tree_reads, an_absent_row_has_the_default_value) {
