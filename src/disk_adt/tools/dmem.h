@@ -72,7 +72,10 @@ public:
     i64 append(u64 n, const T& record) {
         const i64 first = static_cast<i64>(store.slots() * sizeof(T));
         operation op(store);
-        while (n--) store.append(&record);
+        while (n--) {
+            store.append(&record);
+            if (n % frame_pool::between_looks == 0) store.ease();
+        }
         return op.commit() ? first : no_node;
     }
 
