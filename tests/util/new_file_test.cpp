@@ -104,6 +104,10 @@ TEST_F(a_new_file, stands_in_the_output_where_it_was_written) {
     EXPECT_TRUE(done);
 }
 
+#ifndef SYS_link  // on arm64, link() calls that one
+#define SYS_link SYS_linkat
+#endif
+
 // From now on, this process gets no file without a name, no link, and no renaming that replaces
 // nothing.
 void live_with_shared_folders() {
