@@ -51,11 +51,10 @@ int open_socket(int room) {
         {SOL_SOCKET, SO_KEEPALIVE, 1, "keepalive"},   {IPPROTO_IP, IP_TTL, 128, "ttl"},
     };
     const int sd = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    const int reason = errno;
+    if (sd < 0) return sd;
     for (const auto& o : options)
         if (setsockopt(sd, o.level, o.option, &o.value, sizeof o.value) < 0)
             std::printf("setsockopt %s with error info %s!\n", o.name, std::strerror(errno));
-    errno = reason;
     return sd;
 }
 

@@ -149,7 +149,6 @@ class LibraryTest(unittest.TestCase):
     def test_application(self):
         with ScriptedServer(ANSWERS) as server:
             status, printed = run('client_library', server.port)
-        printed = re.sub('(setsockopt .*Bad file descriptor!\n){10}', '', printed)  # there is no socket
         self.assertEqual(printed, 'send error Bad file descriptor\n'
                                   'login failed.\n'
                                   '\n|-id-|-name-| \n'
