@@ -23,8 +23,8 @@ bool tab_fd::refuse(const adt::string::xstring_view& name, val_info type, const 
 
 bool tab_fd::refuse_repeat(const adt::string::xstring_view& table, const val& v) const {
     return util::refuse(
-        "the field named %.*s of %.*s has %.*s already: without (true) it is unique.\n", name(),
-        table, val::shown_str(v));
+        "the field named %.*s of %.*s has %.*s already: made without (true), it is unique.\n",
+        name(), table, val::shown_str(v));
 }
 
 bool tab_fd::open(u64 type_index, disk_adt::journal& log, const fd_opt& opt, u16 cache_level) {

@@ -168,8 +168,8 @@ TEST(backup, that_fails_half_way_changes_nothing) {
         const char* answer;
     } cases[] = {
         {{good, {"75_1", "create table u (a i8()); insert into u (a) values (1), (1);"}},
-         "refused \"the field named a of u has 1 already: without (true) it is unique.\" \"exec "
-         "failed at position: 25\""
+         "refused \"the field named a of u has 1 already: made without (true), it is unique.\" "
+         "\"exec failed at position: 25\""
          " \"        ->insert into u (a) values (1), (1);\""
          " \"exec create from table 'u' failed.\""},
         {{good, {"75_1", "nonsense"}},

@@ -63,7 +63,7 @@ TEST_F(tab_files, writes_csv) {
 TEST_F(tab_files, imports_csv_texts) {
     const std::string old = before, one_row = "\nrows imported before line 3: 1\nrefused";
     const std::string repeated =
-        "the field named n of two has 1 already: without (true) it is unique.\n";
+        "the field named n of two has 1 already: made without (true), it is unique.\n";
     const struct {
         const char* text;
         std::string told;
@@ -102,8 +102,8 @@ TEST_F(tab_files, loads_value_files) {
         {"s n", {s, dir / "none"}, "the column named n insert failed.\nrefused", before.data()},
         {"s n",
          {s, file<i32>("twice", {5, 6, 5})},
-         "the field named n of two has 5 already: without (true) it is unique.\nthe column named n "
-         "insert failed.\nrefused",
+         "the field named n of two has 5 already: made without (true), it is unique.\n"
+         "the column named n insert failed.\nrefused",
          before.data()},
         {"s n",
          {s, file<i32>("short", {5, 6})},
