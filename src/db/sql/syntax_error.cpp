@@ -88,8 +88,7 @@ constexpr struct {
 };
 
 // What the second line of a statement begins with, where it may have one.
-constexpr xstring_view later_lines[] = {"from", "where", "order",  "group",
-                                        "join", "set",   "values", ")"};
+constexpr xstring_view later_lines[] = {"from", "where", "order", "group", "join", "values", ")"};
 
 // Whether a word or sign stands there, whatever follows it: = in ="x" and =-1, but not in =<.
 bool begins(const xstring_view& found, const xstring_view& word) {
@@ -118,11 +117,11 @@ xstring hint(const xstring_view& text, const char* at, const xstring_view& found
     if (begins(found, "--")) return "comments begin with # or //";
     if (begins(found, ">") && at != text.data && at[-1] == '<') return "unequal is !=";
     const char* before = at;
-    while (before != text.data && before[-1] == ' ') --before;
+    while (before != text.data && u8(before[-1]) <= ' ') --before;
     const bool goes_on = std::any_of(std::begin(later_lines), std::end(later_lines),
                                      [&](const auto& word) { return begins(lower, word); });
     if (before == text.data && goes_on)
-        return "a line is a statement: the one before ended without this";
+        return "this begins a statement: the one before ended with its line, or at a semicolon";
     if (before != text.data && before[-1] == ';' && !expects("\"") && !expects("commit"))
         return "only one statement at a time";
     if (expects("'") || (at != text.data && at[-1] == '\'')) return "texts stand in double quotes";
@@ -142,7 +141,7 @@ xstring hint(const xstring_view& text, const char* at, const xstring_view& found
     if (last == "distinct" && expects("from"))
         return "distinct stands behind the select: all_each on distinct";
     if ((last == "exists" || begins(found, "exists")) && expects("=="))
-        return "exists stands behind the where, or without one";
+        return "exists stands behind all conditions, without && or where in front of it";
     if (last == "select" && !expects("an expression"))
         return "a select is no value: it stands behind in, any or all";
     // In a where, only 1 < a <= 5 begins with a value.
