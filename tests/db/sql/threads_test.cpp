@@ -288,7 +288,7 @@ TEST(threads, no_long_change_comes_between_new_files_and_their_places) {
     }
 }
 
-// Readers who always overlap let the next long change come in between, and then waited for it.
+// Readers always overlap. The next long change must not come in between: they would wait for it.
 TEST(threads, read_a_table_beside_long_changes_of_others) {
     const other_size large("rows of a large change", 2);
     engine e;
