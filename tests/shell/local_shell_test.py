@@ -168,15 +168,16 @@ class LocalShellTest(unittest.TestCase):
         self.assertIn('| 2000 |', answers)
         self.assertIn('| 75000 |', answers)
 
-    def test_little_memory_for_long_rows(self):
-        columns = [f'c{i}' for i in range(100)]
-        rows = [','.join(['x' * 240] * len(columns))] * 2000
-        (self.dir / 't.csv').write_text('\n'.join([','.join(columns)] + rows))
-        answers = self.run_session(
-            'create table t (' + ', '.join(f'{c} string256(true)' for c in columns) + ')\n'
-            'load t from csv path = "t.csv"\n'
-            'backup path = "all.gz"', preexec_fn=small_machine(64))
-        self.assertNotIn('failed!', answers)
+    def test_little_memory_for_a_backup(self):
+        """However many columns share it."""
+        for n in 1, 100:
+            columns = [f'c{i}' for i in range(n)]
+            rows = [','.join(['x' * 240] * n)] * (100000 // n)
+            (self.dir / 't.csv').write_text('\n'.join([','.join(columns)] + rows))
+            self.run_session(f'create table t{n} (' + ', '.join(f'{c} string256(true)' for c in columns) + ')\n'
+                             f'load t{n} from csv path = "t.csv"')
+        answers = self.run_session('backup path = "all.gz"', preexec_fn=small_machine(40))
+        self.assertIn('execute time', answers)
 
     def test_little_memory_for_a_lost_file(self):
         """A column is larger than the memory, and so is what its rows or index are made from."""

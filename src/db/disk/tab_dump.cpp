@@ -13,7 +13,7 @@ namespace vor::db::disk {
 
 namespace {
 
-util::threshold chunk{"cells written at once", 100'000, 3};
+util::threshold chunk{"cells written at once", 10'000, 3};
 
 // Files may bring a column called __id, which no statement accepts.
 xstring name_to_save(const tab& table, const xstring& column) {
