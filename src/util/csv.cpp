@@ -62,10 +62,10 @@ csv_rows::got csv_rows::next(vector<xstring_view>& cells) {
 }
 
 void csv_rows::drop_marks(const char*& line, u64& length) {
-    const xstring_view mark(byte_order_mark);
-    if (lines == 1 && algorithm::str::starts_with({line, length}, mark)) {
-        line += mark.length;
-        length -= mark.length;
+    if (lines == 1) {
+        const xstring_view content = without_mark({line, length});
+        line = content.data;
+        length = content.length;
     }
     const bool has_return = length && line[length - 1] == '\r';
     if (!std::exchange(began, true)) returns = has_return;

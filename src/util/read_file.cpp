@@ -75,7 +75,7 @@ bool copy_file(const xstring& path, new_file& to) {
 }
 
 xstring_view without_mark(const xstring_view& text) {
-    const xstring_view mark(byte_order_mark);
+    const xstring_view mark("\xef\xbb\xbf");
     if (!algorithm::str::starts_with(text, mark)) return text;
     return {text.data + mark.length, text.length - mark.length};
 }

@@ -19,8 +19,7 @@ int open_to_read(const adt::string::xstring& path);
 // Appends it to another file. False, too, when that one has failed.
 [[nodiscard]] bool copy_file(const adt::string::xstring& path, new_file& to);
 
-// Some editors begin a text file with it; it belongs to nothing in there.
-constexpr const char* byte_order_mark = "\xef\xbb\xbf";
+// Some editors begin a text file with a byte order mark; it belongs to nothing in there.
 adt::string::xstring_view without_mark(const adt::string::xstring_view& text);
 
 // A text file without its byte order mark.
