@@ -129,8 +129,8 @@ TEST(dataset_rows, order_of_all_kinds) {
         dataset set = table({"k"}, {{values[i + 1]}, {values[i]}});
         set.order_by(list({0}));
         EXPECT_EQ(ids(set), "21");
-        if (!values[i].info().is_string() && !values[i + 1].info().is_string())
-            EXPECT_NE(distinct_bits(values[i]), distinct_bits(values[i + 1]));
+        if (values[i].info().is_string() || values[i + 1].info().is_string()) continue;
+        EXPECT_NE(distinct_bits(values[i]), distinct_bits(values[i + 1]));
     }
     EXPECT_EQ(distinct_bits(val(u64{1} << 63)), distinct_bits(val(0x1p63f)));
 }
