@@ -122,7 +122,8 @@ fair_lock::clock::time_point fair_lock::oldest_came() const {
 // waited when he came: many long readers one after the other mustn't keep them out for ever.
 fair_lock::clock::time_point fair_lock::end_of_patience(const waiting_reader& self) const {
     const clock::time_point since = oldest_came();
-    if (self.gives_way_until == leaves_soon) return since + a_moment;
+    if (self.gives_way_until == leaves_soon && !(readers.size() && readers[0].passed))
+        return since + a_moment;
     return std::max(self.gives_way_until, since + std::max(long_time, since - waiting_since));
 }
 
@@ -149,7 +150,8 @@ void fair_lock::lock_shared(clock::time_point gives_way_until) {
         std::erase(waiting_readers, &self);
         called -= self.called;
     }
-    readers.push_back({std::this_thread::get_id(), clock::now()});
+    const bool passes = gives_way_until == leaves_soon && keeps_readers_out();
+    readers.push_back({std::this_thread::get_id(), clock::now(), passes});
 }
 
 void fair_lock::unlock_shared() {

@@ -7,9 +7,10 @@
 // Only short writers who had to wait go together, or each long reader would let in one of them.
 //
 // Who will leave soon passes anybody who has stayed for a moment, however long the writers have
-// waited: he will be gone first. Who will stay long himself should give way for a while: he doesn't
-// pass, and goes after all writers who wait. A few like him, one after the other, would keep a
-// writer out for several times as long as each of them stays.
+// waited: he will be gone first. Not when that one has passed them so himself, or a few who stay
+// longer than they should would keep the writers out for ever. Who will stay long himself should
+// give way for a while: he doesn't pass, and goes after all writers who wait. A few like him, one
+// after the other, would keep a writer out for several times as long as each of them stays.
 //
 // A thread must not take it shared twice.
 
@@ -57,6 +58,7 @@ private:
     struct reader {
         std::thread::id thread;
         clock::time_point since;
+        bool passed;  // writers, because he would leave soon
     };
     struct waiting_reader {
         clock::time_point gives_way_until;

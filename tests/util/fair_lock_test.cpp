@@ -175,6 +175,30 @@ TEST(fair_lock, long_readers_give_way) {
     for (std::thread& reader : readers) reader.join();
 }
 
+TEST(fair_lock, who_stays_longer_than_he_should_does_not_keep_writers_out) {
+    constexpr int many = 100;
+    fair_lock lock;
+    std::atomic<bool> is_written = false;
+    std::atomic<int> reads = 0;
+    std::vector<std::thread> readers;
+    for (int i = 0; i < 4; ++i) {
+        readers.emplace_back([&] {
+            while (!is_written && reads < many) {
+                lock.lock_shared(fair_lock::leaves_soon);
+                const std::shared_lock inside(lock, std::adopt_lock);
+                ++reads;
+                std::this_thread::sleep_for(3 * fair_lock::a_moment);
+            }
+        });
+        std::this_thread::sleep_for(fair_lock::a_moment);
+    }
+    lock.lock();
+    is_written = true;
+    EXPECT_LT(reads, many);
+    lock.unlock();
+    for (std::thread& reader : readers) reader.join();
+}
+
 // One who stays long lets newcomers pass, but not for ever: these always overlap.
 TEST(fair_lock, who_has_let_readers_in_comes_back) {
     fair_lock lock;
