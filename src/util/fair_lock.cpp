@@ -135,8 +135,8 @@ void fair_lock::lock_shared(clock::time_point gives_way_until) {
     std::unique_lock hold(mutex);
     // So going in asks for no memory: writers would wait for ever for a reader who was called.
     readers.reserve(readers.size() + waiting_readers.size() + 1);
+    waiting_reader self{gives_way_until};
     if (keeps_readers_out()) {
-        waiting_reader self{gives_way_until};
         waiting_readers.push_back(&self);
         while (!self.called && keeps_readers_out()) {
             if (writer == owner::alone) {
@@ -150,7 +150,7 @@ void fair_lock::lock_shared(clock::time_point gives_way_until) {
         std::erase(waiting_readers, &self);
         called -= self.called;
     }
-    const bool passes = gives_way_until == leaves_soon && keeps_readers_out();
+    const bool passes = !self.called && gives_way_until == leaves_soon && keeps_readers_out();
     readers.push_back({std::this_thread::get_id(), clock::now(), passes});
 }
 

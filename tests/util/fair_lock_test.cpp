@@ -199,6 +199,31 @@ TEST(fair_lock, who_stays_longer_than_he_should_does_not_keep_writers_out) {
     for (std::thread& reader : readers) reader.join();
 }
 
+// He was called behind a writer and has passed nobody, so others who will leave soon pass him.
+TEST(fair_lock, who_was_called_may_be_passed) {
+    const auto a_while = std::chrono::milliseconds(700);
+    fair_lock lock;
+    std::atomic<bool> is_in = false, may_leave = false;
+    lock.lock();
+    std::thread writer([&] { const std::unique_lock alone(lock); });
+    std::thread reader([&] {
+        lock.lock_shared(fair_lock::leaves_soon);
+        const std::shared_lock inside(lock, std::adopt_lock);
+        is_in = true;
+        while (!may_leave) std::this_thread::yield();
+    });
+    std::this_thread::sleep_for(a_while);
+    lock.unlock();
+    while (!is_in) std::this_thread::yield();
+    const auto start = fair_lock::clock::now();
+    lock.lock_shared(fair_lock::leaves_soon);
+    EXPECT_LT(fair_lock::clock::now() - start, a_while / 2);
+    lock.unlock_shared();
+    may_leave = true;
+    reader.join();
+    writer.join();
+}
+
 // One who stays long lets newcomers pass, but not for ever: these always overlap.
 TEST(fair_lock, who_has_let_readers_in_comes_back) {
     fair_lock lock;
