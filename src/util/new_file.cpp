@@ -44,8 +44,12 @@ bool is_temporary(const char* name) {
     return end && !name[end];
 }
 
-// Until its content follows, an empty file keeps the name.
+// Some file systems know no renaming without replacing, but links. Those of shared folders may know
+// neither: there an empty file keeps the name until its content follows.
 bool rename_to_free(const xstring& from, const xstring& to) {
+    if (::renameat2(AT_FDCWD, from.data, AT_FDCWD, to.data, RENAME_NOREPLACE) == 0) return true;
+    if (errno != EINVAL) return false;
+    if (::link(from.data, to.data) == 0) return ::unlink(from.data), true;
     const int fd = ::open(to.data, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, access_rights);
     if (fd < 0) return false;
     ::close(fd);
@@ -227,14 +231,8 @@ bool new_file::take_name() {
     };
     if (!replaces && temporary.length == 0) return link_as(place.data);
     if (temporary.length == 0 && !with_free_name(directory, temporary, link_as)) return false;
-    // Some file systems know no renaming without replacing, but links; some know no links; those of
-    // shared folders may know neither.
-    bool done = ::renameat2(AT_FDCWD, temporary.data, AT_FDCWD, place.data,
-                            replaces ? 0 : RENAME_NOREPLACE) == 0;
-    if (!done && !replaces && errno == EINVAL) {
-        if (::link(temporary.data, place.data) == 0) return true;  // the other name goes with this
-        done = errno != EEXIST && rename_to_free(temporary, place);
-    }
+    const bool done =
+        replaces ? std::rename(temporary.data, place.data) == 0 : rename_to_free(temporary, place);
     if (done) temporary = {};
     return done;
 }
