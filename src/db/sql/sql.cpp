@@ -21,6 +21,7 @@ namespace vor::db::sql {
 using algorithm::cfg_parser::eval_err;
 using algorithm::cfg_parser::syntax_tree;
 using disk::commit_unit;
+using namespace std::chrono_literals;
 
 util::fair_lock sql::tmt;
 std::atomic<bool> sql::ending = false;
@@ -42,8 +43,8 @@ constexpr std::chrono::milliseconds patience(500);
 // this can wait, but not for ever.
 void tidy_up(disk::db& database, bool was_refused = false) {
     if (database.is_interrupted()) {
-        std::unique_lock nobody_else(database.lock, std::try_to_lock);
-        if (nobody_else || (was_refused && nobody_else.try_lock_for(patience))) database.go_on();
+        const std::unique_lock nobody_else(database.lock, was_refused ? patience : 0ms);
+        if (nobody_else) database.go_on();
     }
     disk_adt::journal& journal = database.journal();
     if (!journal.wants_flush()) return;
