@@ -129,7 +129,7 @@ int connect_to_server(const char* ip, int port, const char* user, const char* pa
 }
 
 int exit_to_server() {
-    const bool is_copy = sd != -1 && connected_by && connected_by != getpid();
+    const bool is_copy = connected_by && connected_by != getpid();
     if (!is_copy && !client::send_all(sd, wire::close_frame())) print_send_error();
     disconnect();
     return 1;
