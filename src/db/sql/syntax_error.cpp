@@ -72,6 +72,7 @@ xstring_view standing_at(const char* at, const char* end) {
 // What people write who come from elsewhere, and what stands in its place here.
 constexpr struct {
     xstring_view found, expected, hint;
+    xstring_view behind = "";  // only behind this word
 } habits[] = {
     {"=", "==", "equality is =="},
     {"and", "&&", "and is &&"},
@@ -80,11 +81,18 @@ constexpr struct {
     {"limit", "group", "limit 10 is first 10"},
     {"*)", "an expression", "rows are counted by count(1)"},
     {",", "by", "a group computes one column"},
+    {",", "order", "for two directions, order twice, the more important column last", "asc"},
+    {",", "order", "for two directions, order twice, the more important column last", "desc"},
     {"like", "==", "texts are searched behind the select: inner on contain(a, \"b\")"},
     {"between", "==", "between 1 and 5 is 1 <= a <= 5"},
     {"is", "==", "no column takes NULL"},
     {"having", "order", "having is inner on"},
     {"where", "order", "where stands right behind the table; further back it is inner on"},
+    {"exists", "==", "exists stands behind all conditions, without && or where in front of it"},
+    // Whatever was found: the word in front of it was read as a column's name.
+    {"", "==", "exists stands behind all conditions, without && or where in front of it", "exists"},
+    {"", "by", "what is computed comes first, as in group sum(a) as b by c", "by"},
+    {"", "from", "distinct stands behind the select: all_each on distinct", "distinct"},
 };
 
 // What the second line of a statement begins with, where it may have one.
@@ -110,14 +118,19 @@ xstring hint(const xstring_view& text, const char* at, const xstring_view& found
     const auto expects = [&](const xstring_view& word) {
         return std::find(expected.begin(), expected.end(), word) != expected.end();
     };
+    if (at != text.data + text.length && *at == '\r')
+        return "lines must end with a line feed alone, without a carriage return";
+    const char* before = at;
+    while (before != text.data && u8(before[-1]) <= ' ') --before;
+    const xstring_view last = word_before(text, before);
     xstring lower(found);
     for (u64 i = 0; i < lower.length; ++i) lower.data[i] = algorithm::str::to_lower(lower.data[i]);
     for (const auto& habit : habits)
-        if (begins(lower, habit.found) && expects(habit.expected)) return xstring(habit.hint);
+        if ((!habit.found.length || begins(lower, habit.found)) && expects(habit.expected) &&
+            (!habit.behind.length || last == habit.behind))
+            return xstring(habit.hint);
     if (begins(found, "--")) return "comments begin with # or //";
     if (begins(found, ">") && at != text.data && at[-1] == '<') return "unequal is !=";
-    const char* before = at;
-    while (before != text.data && u8(before[-1]) <= ' ') --before;
     const bool goes_on = std::any_of(std::begin(later_lines), std::end(later_lines),
                                      [&](const auto& word) { return begins(lower, word); });
     if (before == text.data && goes_on)
@@ -130,18 +143,6 @@ xstring hint(const xstring_view& text, const char* at, const xstring_view& found
     if (has_letters && algorithm::str::is_digit(*found.data) && !expects("a text in double quotes"))
         return "a name with a digit in front stands in [ ]";
     if (at != text.data && at[-1] == '\\' && expects("x")) return "a backslash is \\\\";
-    if (at != text.data + text.length && *at == '\r')
-        return "lines must end with a line feed alone, without a carriage return";
-    const xstring_view last = word_before(text, before);
-    if (begins(found, ",") && (last == "asc" || last == "desc"))
-        return "for two directions, order twice, the more important column last";
-    // These were read as a column's name.
-    if (last == "by" && expects("by"))
-        return "what is computed comes first, as in group sum(a) as b by c";
-    if (last == "distinct" && expects("from"))
-        return "distinct stands behind the select: all_each on distinct";
-    if ((last == "exists" || begins(found, "exists")) && expects("=="))
-        return "exists stands behind all conditions, without && or where in front of it";
     if (last == "select" && !expects("an expression"))
         return "a select is no value: it stands behind in, any or all";
     // In a where, only 1 < a <= 5 begins with a value.
