@@ -113,6 +113,12 @@ xstring_view word_before(const xstring_view& text, const char* end) {
     return {at, u64(end - at)};
 }
 
+xstring in_lower_case(const xstring_view& word) {
+    xstring lower(word);
+    for (u64 i = 0; i < lower.length; ++i) lower.data[i] = algorithm::str::to_lower(lower.data[i]);
+    return lower;
+}
+
 xstring hint(const xstring_view& text, const char* at, const xstring_view& found,
              const adt::vector<xstring_view>& expected) {
     const auto expects = [&](const xstring_view& word) {
@@ -122,19 +128,18 @@ xstring hint(const xstring_view& text, const char* at, const xstring_view& found
         return "lines must end with a line feed alone, without a carriage return";
     const char* before = at;
     while (before != text.data && u8(before[-1]) <= ' ') --before;
-    const xstring_view last = word_before(text, before);
-    xstring lower(found);
-    for (u64 i = 0; i < lower.length; ++i) lower.data[i] = algorithm::str::to_lower(lower.data[i]);
+    const xstring lower = in_lower_case(found), last = in_lower_case(word_before(text, before));
+    const bool goes_on = std::any_of(std::begin(later_lines), std::end(later_lines),
+                                     [&](const auto& word) { return begins(lower, word); });
+    if (before == text.data && goes_on)
+        return "this begins a statement: the one before ended with its line, or at a semicolon";
+    if (!(found == lower) && (at == text.data || expects(lower))) return "keywords are lower case";
     for (const auto& habit : habits)
         if ((!habit.found.length || begins(lower, habit.found)) && expects(habit.expected) &&
             (!habit.behind.length || last == habit.behind))
             return xstring(habit.hint);
     if (begins(found, "--")) return "comments begin with # or //";
     if (begins(found, ">") && at != text.data && at[-1] == '<') return "unequal is !=";
-    const bool goes_on = std::any_of(std::begin(later_lines), std::end(later_lines),
-                                     [&](const auto& word) { return begins(lower, word); });
-    if (before == text.data && goes_on)
-        return "this begins a statement: the one before ended with its line, or at a semicolon";
     if (before != text.data && before[-1] == ';' && !expects("\"") && !expects("commit"))
         return "only one statement at a time";
     if (expects("'") || (at != text.data && at[-1] == '\'')) return "texts stand in double quotes";
@@ -159,8 +164,7 @@ xstring hint(const xstring_view& text, const char* at, const xstring_view& found
         return match_fn_name(word_before(text, at).data, at) == at
                    ? "only columns stand here: select year_of(a) as b makes one"
                    : "no function has this name (all are lower case)";
-    const bool is_keyword = at == text.data || expects(lower);
-    return is_keyword && !(found == lower) ? "keywords are lower case" : "";
+    return "";
 }
 
 }  // namespace
