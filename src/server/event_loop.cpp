@@ -4,7 +4,6 @@
 #include <fcntl.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
-#include <signal.h>
 #include <sys/epoll.h>
 #include <sys/prctl.h>
 #include <sys/resource.h>
@@ -48,9 +47,7 @@ struct descriptor {
     }
 };
 
-// The usual effect of a signal passes a container's first process by.
 void end_at_once(int signal) {
-    std::raise(signal);
     ::_exit(128 + signal);
 }
 
@@ -186,10 +183,9 @@ void event_loop::let_signals_kill() {
     std::puts(
         "statements are still running: another signal ends the server at once. Nothing that was "
         "answered is lost.");
-    struct sigaction action = {};
-    action.sa_handler = end_at_once;
-    action.sa_flags = static_cast<int>(SA_RESETHAND | SA_NODEFER);  // raising has the usual effect
-    for (const int signal : {SIGINT, SIGTERM}) ::sigaction(signal, &action, nullptr);
+    const bool is_first = ::getpid() == 1;  // of a container: what it doesn't handle passes it by
+    for (const int signal : {SIGINT, SIGTERM})
+        std::signal(signal, is_first ? end_at_once : SIG_DFL);
     pthread_sigmask(SIG_UNBLOCK, &ending, nullptr);
 }
 
