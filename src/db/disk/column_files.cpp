@@ -251,8 +251,8 @@ bool is_unfinished(const xstring& path) {
 void mark_unfinished(const xstring& path, bool on) {
     struct stat there;
     if (on == is_unfinished(path) || ::stat(path.data, &there) != 0) return;
-    const u32 rights = there.st_mode & 07777 & ~(unfinished | (on ? S_IWOTH : 0));
-    (void)::chmod(path.data, on ? rights | unfinished : rights);
+    const u32 rights = there.st_mode & 07777;
+    (void)::chmod(path.data, on ? (rights | unfinished) & ~S_IWOTH : rights & ~unfinished);
 }
 
 static bool remove_tree(int dir, const char* name) {
