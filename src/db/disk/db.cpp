@@ -148,9 +148,8 @@ bool db::keep_others_out() {
     const int reason = errno;
     guard.close();
     // Some network file systems have no locks.
-    for (const int none : {ENOSYS, EOPNOTSUPP, ENOLCK})
-        if (reason == none)
-            return refuse_to_open(file + " can't be locked: " + std::strerror(reason));
+    if (reason == ENOSYS || reason == EOPNOTSUPP || reason == ENOLCK)
+        return refuse_to_open(file + " can't be locked: " + std::strerror(reason));
     return util::refuse("the database '%.*s' is in use by another process.\n", dir);
 }
 
