@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <memory>
 
 #include "algorithm/str.h"
 #include "util/new_file.h"
@@ -61,15 +60,15 @@ bool read_file(const xstring& path, xstring& text) {
     return came == 0;
 }
 
-bool copy_file(const xstring& path, new_file& to) {
+bool copy_file(const xstring& path, const xstring& directory, new_file& copy) {
     const open_file file(path);
     if (file.number < 0) return false;
-    constexpr u64 block = 1 << 20;
-    const std::unique_ptr<char[]> bytes(new char[block]);
+    if (!copy.open_unnamed(directory)) return report_errno(directory);
+    char block[1 << 16];
     ssize_t came;
     do {
-        came = ::read(file.number, bytes.get(), block);
-        if (came > 0 && !to.write(bytes.get(), u64(came))) return false;
+        came = ::read(file.number, block, sizeof block);
+        if (came > 0 && !copy.write(block, u64(came))) return report_errno(directory);
     } while (came > 0 || (came < 0 && errno == EINTR));
     return came == 0 || report_errno(path);
 }

@@ -16,8 +16,10 @@ int open_to_read(const adt::string::xstring& path);
 // The whole file. False when it can't be read to its end.
 [[nodiscard]] bool read_file(const adt::string::xstring& path, adt::string::xstring& text);
 
-// Appends it to another file. False, too, when that one has failed.
-[[nodiscard]] bool copy_file(const adt::string::xstring& path, new_file& to);
+// The same for one that may exceed the memory: the copy has no name and lies on the disk of that
+// directory.
+[[nodiscard]] bool copy_file(const adt::string::xstring& path,
+                             const adt::string::xstring& directory, new_file& copy);
 
 // Some editors begin a text file with a byte order mark; it belongs to nothing in there.
 adt::string::xstring_view without_mark(const adt::string::xstring_view& text);

@@ -153,19 +153,13 @@ bool sql::exec_from_str(const xstring_view& script) {
 }
 
 bool sql::exec_from_path(const xstring& path) {
-    const auto refuse_file = [&] { return util::refuse("open file '%.*s' failed\n", path); };
     struct stat file;
-    if (::stat(path.data, &file) != 0 || u64(file.st_size) <= most_in_memory) {
-        xstring text;
-        return util::read_text_file(path, text) ? exec_from_str(text) : refuse_file();
-    }
-    // Somebody may change the file meanwhile.
-    util::new_file copy;
-    const auto refuse_copy = [&] { return util::report_errno(database.path()); };
-    if (!copy.open_unnamed(database.path())) return refuse_copy();
-    if (!util::copy_file(path, copy)) return copy.is_whole() ? refuse_file() : refuse_copy();
-    const xstring_view text = copy.content();
-    return text.data ? exec_from_str(util::without_mark(text)) : refuse_copy();
+    const bool is_long = ::stat(path.data, &file) == 0 && u64(file.st_size) > most_in_memory;
+    xstring text;
+    util::new_file copy;  // somebody may change the file meanwhile
+    if (is_long ? !util::copy_file(path, database.path(), copy) : !util::read_file(path, text))
+        return util::refuse("open file '%.*s' failed\n", path);
+    return exec_from_str(util::without_mark(is_long ? copy.content() : xstring_view(text)));
 }
 
 }  // namespace vor::db::sql
