@@ -149,11 +149,8 @@ bool trial::find(all_of* candidates, id_list& out) {
         if (!find_rows(count, candidates, ids, got_all)) return false;
         if (got_all && (ids.size <= few || by_partners.by.table))  // sooner read than tried
             return out.swap(ids), true;
-        const bool has_own_order = orders.steps.size == 1;  // without partners
-        const bool may_repeat = count != step::everything;  // the where and the tests
-        if (!earlier.size && shown.joins.size() && has_own_order && may_repeat &&
-            ids.size / 4 > wanted.most) {
-            if (!keep_top(ids)) return false;  // partners of the others would take longer
+        if (!earlier.size && begins_with_top(count, ids)) {
+            if (!keep_top(ids)) return false;
             got_all = false;
         }
         if (!goes_on(earlier, ids, enough.from_end)) passed.size = tried = 0;
@@ -174,6 +171,14 @@ u64 trial::first_count() const {
     if (may_fail || runs_once(where)) return step::everything;
     // For more than some pages all rows may be needed anyway.
     return wanted.most < 4 * many ? std::max<u64>(wanted.most, first_tried) : u64{many};
+}
+
+// Whether the first of these rows in the order look for their partners alone, as all would take
+// longer. When too few have one, the where and the tests run once more.
+bool trial::begins_with_top(u64 count, const id_list& ids) const {
+    const bool may_repeat = count != step::everything;
+    const bool has_own_order = orders.steps.size == 1;  // without partners
+    return may_repeat && has_own_order && shown.joins.size() && ids.size / 4 > wanted.most;
 }
 
 // When 3 of 16 rows passed, ten need about 50, but 130 if these 3 were luck: that is the estimate.

@@ -71,6 +71,7 @@ private:
 
     bool has_order() const { return order.keys != 0; }
     u64 first_count() const;
+    bool begins_with_top(u64 count, const id_list& ids) const;
     u64 next_count(const id_list& tried, u64 passed) const;
     top_n top_in_order(u64 count) const;
     bool find_rows(u64 count, all_of* candidates, id_list& out, bool& got_all) const;
