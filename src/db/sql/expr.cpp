@@ -315,7 +315,7 @@ bool eval_fn(const node& call, const row_source& rows, col& out) {
     }
     if (empty && rows.rows() == 0 && !(name == "count")) return true;
     const u64 said = util::lines_said();
-    if (fn(out, arguments)) return out.rows() || !rows.unread;
+    if (fn(out, arguments)) return out.rows() || !rows.unread;  // one without a value needs rows
     return said == util::lines_said() &&
            util::refuse("the function %.*s doesn't take these arguments.\n", name);
 }
