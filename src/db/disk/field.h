@@ -252,10 +252,10 @@ void field<T>::reload() {
 template <class T>
 void field<T>::check_index(const entry& row, bool is_there) const {
     disk_adt::node_store* const file = idx->store();
-    if (!file || file->has_failed()) return;
+    if (!file) return;
     id_list found;
     idx->entries({&row.value, &row.value, false, false, {row.row_id, row.row_id}}, 1, false, found);
-    if (is_there != (found.size != 0)) file->report_damage();
+    if (is_there != (found.size != 0) && !file->has_failed()) file->report_damage();
 }
 
 template <class T>
