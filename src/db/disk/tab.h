@@ -232,10 +232,9 @@ private:
             {
                 util::fair_lock::with_readers others_read(table.lock);
                 nobody_changes.lock();
-                if (others_read.try_end()) return;
-                nobody_changes.unlock();
+                if (!others_read.try_end()) nobody_changes.unlock();
             }
-            nobody_changes.lock();
+            if (!nobody_changes) nobody_changes.lock();
         }
 
         std::shared_lock<util::fair_lock> using_database;
