@@ -1,5 +1,6 @@
 #include "db/sql/sql.h"
 
+#include <algorithm>
 #include <chrono>
 #include <mutex>
 #include <shared_mutex>
@@ -20,6 +21,7 @@ namespace vor::db::sql {
 
 using algorithm::cfg_parser::eval_err;
 using algorithm::cfg_parser::syntax_tree;
+using clock = util::fair_lock::clock;
 using disk::commit_unit;
 using namespace std::chrono_literals;
 
@@ -35,13 +37,14 @@ constexpr std::chrono::milliseconds long_time(200);
 // sessions.
 constexpr u64 many_nodes = 1000;
 
-// A refused statement, which may need what is interrupted, waits so long for those who use the
-// database: on a busy server somebody always does.
+// So long a statement waits for those who use the database: on a busy server somebody always does.
+// A refused one may need what is interrupted.
 constexpr std::chrono::milliseconds patience(500);
 
 // The journal is written out while no statement changes anything; others read on. When one does,
-// this can wait, but not for ever.
-void tidy_up(disk::db& database, bool was_refused = false) {
+// this can wait, but not for ever. held: how long the statement that has ended had its locks. It
+// doesn't wait for one that takes longer, which writes the journal out when it ends itself.
+void tidy_up(disk::db& database, clock::duration held = {}, bool was_refused = false) {
     if (database.is_interrupted()) {
         const std::unique_lock nobody_else(database.lock, was_refused ? patience : 0ms);
         if (nobody_else) database.go_on();
@@ -53,10 +56,8 @@ void tidy_up(disk::db& database, bool was_refused = false) {
     if (!only_one) return;
     const std::shared_lock using_database(database.lock);
     std::unique_lock nobody_changes(database.changing, std::try_to_lock);
-    if (!nobody_changes) {
-        if (!journal.must_flush()) return;
-        nobody_changes.lock();
-    }
+    const clock::duration longest = std::max<clock::duration>(patience, held);
+    if (!nobody_changes && !(journal.must_flush() && nobody_changes.try_lock_for(longest))) return;
     if (journal.wants_flush() && commit_unit::settle(database)) (void)journal.flush();
 }
 
@@ -103,7 +104,7 @@ bool sql::execute(const node& tree, dataset& out) {
         }
         if (std::chrono::steady_clock::now() - start > long_time) util::trim_memory();
         try {
-            tidy_up(database, !done);
+            tidy_up(database, held_locks, !done);
         } catch (const std::bad_alloc&) {
             // The statement has ended all the same, and the next one tidies up.
         }

@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "disk_adt/frame_pool.h"
+#include "disk_adt/journal.h"
 #include "engine.h"
 #include "other_size.h"
 
@@ -201,6 +202,22 @@ TEST(threads, change_a_table_beside_a_long_select_from_another) {
     });
     EXPECT_EQ(changes.wait_for(std::chrono::minutes(1)), std::future_status::ready);
     EXPECT_EQ(show(*e.database->tab_of("b")), "1:11 2:12 3:13");
+}
+
+// The journal is far too long then, but who changes another table for long writes it out himself.
+TEST(threads, short_statements_do_not_wait_for_a_long_change_of_another_table) {
+    const other_size journal("journal", 4000);
+    engine e;
+    ASSERT_EQ(e.run("create table t (v i32(true))"), "ok");
+    std::shared_lock change_of_another(e.database->changing);
+    const std::future<void> inserts = std::async(std::launch::async, [&e] {
+        for (int i = 0; i < 500; ++i) EXPECT_TRUE(run(*e.database, "insert into t (v) values (1)"));
+    });
+    EXPECT_EQ(inserts.wait_for(std::chrono::minutes(1)), std::future_status::ready);
+    EXPECT_TRUE(e.database->journal().must_flush());
+    change_of_another.unlock();
+    EXPECT_EQ(e.run("rows_of t"), "rows: 500");
+    EXPECT_FALSE(e.database->journal().wants_flush());
 }
 
 // Before new files take their places, everybody is waited for who changes any table.
