@@ -113,6 +113,7 @@ bool sql_s_cp::login(const xstring_view& payload, xstring& reply) {
     std::printf("ip: %.*s, user: %.*s, login succesful.\n", static_cast<int>(ip.length), ip.data,
                 static_cast<int>(shown.length), shown.data);
     session.service.limiter.reset_limit_try_times(ip);
+    engine.emplace(session.service.database);
     session.peer.logged_in = true;
     reply = wire::status_frame(wire::done);
     return true;
@@ -130,7 +131,7 @@ void sql_s_cp::run(const xstring_view& statement, xstring& reply) {
     const adt::fair_part mine;
     const util::session_lines whose(session.peer.sid);
     db::disk::dataset result;
-    if (!engine.execute(statement, result) || !pack_result(result, reply))
+    if (!engine->execute(statement, result) || !pack_result(result, reply))
         reply = wire::status_frame(wire::failed);
     result.clear();  // the system gets back what a large one took
 }

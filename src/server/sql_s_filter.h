@@ -11,6 +11,8 @@
 
 #pragma once
 
+#include <optional>
+
 #include "adt/map.h"
 #include "db/dataset.h"
 #include "db/disk/db.h"
@@ -77,7 +79,7 @@ private:
 
 class sql_s_cp : public proto_cp {
 public:
-    explicit sql_s_cp(sql_session& session) : session(session), engine(session.service.database) {}
+    explicit sql_s_cp(sql_session& session) : session(session) {}
     bool cp(xstring& reply) override;
 
 private:
@@ -87,7 +89,7 @@ private:
     static bool pack_result(const db::disk::dataset& result, xstring& reply);  // false: too long
 
     sql_session& session;
-    db::sql::sql engine;
+    std::optional<db::sql::sql> engine;  // new with each login: it remembers the last statement
 };
 
 class sql_s_packer : public outmerge_filter {};
