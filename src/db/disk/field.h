@@ -46,7 +46,11 @@ public:
                                        const fd_opt& opt, u16 cache_level);
     field(std::unique_ptr<disk_adt::node_store> store, const fd_opt& opt, u16 cache_level);
 
-    u64 size() const { return rows.size(); }
+    u64 size() const {
+        const u64 n = rows.size();
+        store().ease();  // an opening asks every column there is
+        return n;
+    }
     disk_adt::node_store& store() const { return rows.store(); }
 
     // The rows, in the order of their ids.

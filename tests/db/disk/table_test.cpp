@@ -323,7 +323,7 @@ TEST_F(table_test, truncates_at_once) {
     EXPECT_EQ(faults(*table), "");
 }
 
-// A backup reads a few rows at a time, as often as it takes.
+// A backup reads a few rows at a time, as often as it takes. An opening reads some of each column.
 TEST_F(table_test, short_reads_give_memory_back) {
     tab* table = make_table(*base, "t", "a string256 b i32");
     name_list names;
@@ -347,6 +347,9 @@ TEST_F(table_test, short_reads_give_memory_back) {
         EXPECT_EQ(rows.at(49, 1), val(static_cast<i32>(id + 48)));
         EXPECT_FALSE(disk_adt::frame_pool::is_full()) << id;
     }
+    disk_adt::frame_pool::set_limit(2);
+    ASSERT_TRUE(reopen("t"));
+    EXPECT_FALSE(disk_adt::frame_pool::is_full());
     disk_adt::frame_pool::set_limit(0);
 }
 
