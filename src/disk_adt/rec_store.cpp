@@ -231,7 +231,6 @@ u8* rec_store::release(u64 r) {
 }
 
 bool rec_store::sweep(u64 most) {
-    bool writable = true;
     while (hand < resident.size && resident.size > std::min(share, most)) {
         if (frame_pool::has_room()) return true;
         block& b = blocks[resident[hand]];
@@ -244,6 +243,7 @@ bool rec_store::sweep(u64 most) {
         }
     }
     hand = 0;
+    writable |= !has_changes();
     return frame_pool::has_room();
 }
 
@@ -366,6 +366,7 @@ void rec_store::keep_old(u64 pos, const u8* record) {
 
 void rec_store::settle() {
     then = now;
+    writable = true;
     if (old.capacity() > most_kept) old = std::vector<u8>();
     old.clear();
     log_start = log.length();
@@ -376,6 +377,7 @@ void rec_store::drop() {
     now = then;
     put_back(old.data(), old.size());
     old.clear();
+    writable = true;  // the log needs no more room
     try {
         if (has_spilled()) put_back_logged();
     } catch (const std::bad_alloc&) {

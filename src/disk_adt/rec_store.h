@@ -200,8 +200,9 @@ private:
     // would clear, and so touch, all the memory that it reserves.
     std::vector<u8> old;
     u64 operation = 1;
-    bool failed = false;  // the operation
-    bool broken = false;  // the store, until it is opened again: something could not be taken back
+    bool failed = false;   // the operation
+    bool writable = true;  // false: for the rest of the operation, as when the disk is full
+    bool broken = false;   // the store, until it is opened again: something could not be taken back
 
     adt::vector<block> blocks;
     adt::vector<u32> resident;  // blocks that have a frame

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstring>
 #include <filesystem>
 #include <random>
@@ -14,6 +15,7 @@
 #include "disk_adt/node_store.h"
 #include "other_size.h"
 #include "power_cut.h"
+#include "printed.h"
 #include "temp_dir.h"
 #include "util/settings.h"
 
@@ -275,6 +277,24 @@ TEST(store_kill, taking_back_needs_no_memory) {
         db.rows->drop();
         EXPECT_FALSE(once.was_reached());
     }
+    EXPECT_TRUE(db.now() == before);
+    frame_pool::set_limit(0);
+}
+
+// Each look at the memory finds it short, and there are thousands of them in a large delete.
+TEST(store_kill, an_operation_meets_a_full_disk_once) {
+    frame_pool::set_limit(4);
+    const temp_dir dir;
+    database db(dir);
+    ASSERT_TRUE(step(db, 0) && step(db, 3));
+    const state before = db.now();
+    const std::string said = printed_by([&] {
+        const no_room_at write(1);
+        db.rows->begin_op();
+        change(*db.rows, 7);
+        db.rows->drop();
+    });
+    EXPECT_EQ(std::count(said.begin(), said.end(), '\n'), 1) << said;
     EXPECT_TRUE(db.now() == before);
     frame_pool::set_limit(0);
 }
