@@ -8,8 +8,8 @@
 
 #include <atomic>
 #include <cerrno>
+#include <climits>
 #include <cstdio>
-#include <cstdlib>
 #include <cstring>
 #include <utility>
 
@@ -60,12 +60,16 @@ bool rename_to_free(const xstring& from, const xstring& to) {
     return false;
 }
 
-// Where a link leads, for a file that is there.
-xstring without_links(const xstring& path) {
-    char* real = ::realpath(path.data, nullptr);
-    xstring found = real ? xstring(real) : path;
-    std::free(real);
-    return found;
+// Where a link leads, even to a file that isn't there yet.
+xstring without_links(xstring path) {
+    char target[PATH_MAX];
+    for (u32 most = 40; most; --most) {  // two can lead to each other
+        const ssize_t length = ::readlink(path.data, target, sizeof target);
+        if (length <= 0) break;
+        const xstring_view next(target, u64(length));
+        path = *target == '/' ? xstring(next) : directory_of(path) + "/" + next;
+    }
+    return path;
 }
 
 // /dev/stdout may lead to a regular file, in which the process's other output stands. Opened once
@@ -165,7 +169,7 @@ bool new_file::open(const xstring& path, old existing) {
     }
     // Only the directory is asked when a file is replaced; its own rights count, too.
     if (there && ::access(path.data, W_OK) != 0) return fail();
-    place = there ? without_links(path) : path;
+    place = without_links(path);
     replaces = existing == old::goes;
     directory = directory_of(place);
     fd = open_beside(directory, temporary);

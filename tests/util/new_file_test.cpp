@@ -74,6 +74,12 @@ TEST_F(a_new_file, keeps_links_and_rights_of_the_one_it_replaces) {
     EXPECT_TRUE(fs::is_symlink("link"));
     EXPECT_EQ(content("real"), "x");
     EXPECT_EQ(fs::status("real").permissions(), fs::perms(0600));
+
+    fs::create_directory("elsewhere");
+    fs::create_symlink("elsewhere/first", "latest");
+    new_file first;
+    ASSERT_TRUE(first.open("latest", old::goes) && first.write("y", 1) && first.finish());
+    EXPECT_EQ(content("elsewhere/first"), "y");
 }
 
 TEST_F(a_new_file, is_appended_or_written_to_a_device_at_once) {
