@@ -149,5 +149,6 @@ int main(int argc, char** argv) {
     }
     const char* address = argc > 3 ? argv[3] : default_address;
     const u16 port = argc == 5 ? std::strtol(argv[4], nullptr, 10) : default_port;
-    return run_session(argv[1], password, address, port, version);
+    const int status = run_session(argv[1], password, address, port, version);
+    return util::is_output_whole() ? status : -1;
 }

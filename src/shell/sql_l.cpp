@@ -107,5 +107,5 @@ int main() {
     }
     if (ending == SIGINT) std::fputs("ctrl-c ", stdout);
     if (ending == SIGTERM) std::printf("catch signal: %d, abnormal.\n", SIGTERM);
-    return ending == SIGTERM ? -1 : 0;
+    return util::is_output_whole() && ending != SIGTERM ? 0 : -1;
 }

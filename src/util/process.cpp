@@ -5,6 +5,7 @@
 #include <pthread.h>
 #include <sys/mman.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -135,6 +136,16 @@ void manage_memory(u32 workers) {
     if (getrlimit(RLIMIT_DATA, &data) != 0) return;
     data.rlim_cur = std::min<u64>(usable_memory() + workers * stack, data.rlim_max);
     setrlimit(RLIMIT_DATA, &data);
+}
+
+bool is_output_whole() {
+    struct stat output;
+    if (std::fflush(stdout) == 0 && !std::ferror(stdout)) return true;
+    if (fstat(STDOUT_FILENO, &output) == 0 &&
+        (S_ISFIFO(output.st_mode) || S_ISSOCK(output.st_mode)))
+        return true;
+    std::fputs("a part of the output couldn't be written.\n", stderr);
+    return false;
 }
 
 void print_signal(int signal) {

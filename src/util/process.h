@@ -29,6 +29,10 @@ void manage_memory(u32 workers = 0);
 // is more than is kept.
 void trim_memory();
 
+// For the end: flushes standard output. False, after a line on standard error, when a part of it is
+// lost, as on a full disk. Who has closed a pipe misses nothing.
+bool is_output_whole();
+
 // The line of a process that a signal ends. A signal handler may call it.
 void print_signal(int signal);
 

@@ -211,6 +211,14 @@ class LocalShellTest(unittest.TestCase):
                                    preexec_fn=small_machine(64))
         self.assertIn('| 7 |', answers)
 
+    def test_output_on_a_full_disk(self):
+        with open('/dev/full', 'w') as full:
+            shell = subprocess.run([PROGRAMS / 'qel_db_local'], cwd=self.dir, text=True,
+                                   input='show tables', stdout=full, stderr=subprocess.PIPE,
+                                   timeout=PATIENCE)
+        self.assertEqual(shell.returncode, 255)
+        self.assertIn('a part of the output', shell.stderr)
+
     def test_signals(self):
         for number, status, words in ((signal.SIGINT, 0, 'ctrl-c exit!'),
                                       (signal.SIGTERM, 255, 'catch signal: 15, abnormal.')):
