@@ -38,6 +38,7 @@ int open_to_read(const xstring& path) {
     if (file < 0 && errno != ENOENT) report_errno(path);
     if (file < 0 || (::fstat(file, &info) == 0 && S_ISREG(info.st_mode))) return file;
     ::close(file);
+    refuse("%.*s: Not a regular file.\n", path);
     return -1;
 }
 

@@ -135,7 +135,8 @@ TEST(check_csv_or_csvs, wants_as_many_cells_everywhere_as_in_the_header) {
     for (const xstring& path : {dir / "missing", dir / "."}) {
         testing::internal::CaptureStdout();
         EXPECT_FALSE(check_csv_or_csvs(path, ","));
-        const xstring printed("unable check csv/csvs when open file: " + path + "\n");
+        const xstring why = path == dir / "." ? path + ": Not a regular file.\n" : "";
+        const xstring printed = why + "unable check csv/csvs when open file: " + path + "\n";
         EXPECT_EQ(testing::internal::GetCapturedStdout(), printed.data);
     }
 }

@@ -280,7 +280,8 @@ TEST(backup, of_a_file_that_is_none) {
     EXPECT_EQ(e.run("restore path = \"a.z\""),
               "refused \"a backup's name has more than 3 characters: rename 'a.z'.\" "
               "\"gzip unpk failed\"");
-    EXPECT_EQ(e.run("restore path = \"dir.gz\""), "refused \"open file 'dir.gz' failed\"");
+    EXPECT_EQ(e.run("restore path = \"dir.gz\""),
+              "refused \"dir.gz: Not a regular file.\" \"open file 'dir.gz' failed\"");
     EXPECT_EQ(files(), 4u);
     EXPECT_EQ(e.run("backup path = \"half.gz\""), "ok");
     std::filesystem::resize_file("half.gz", std::filesystem::file_size("half.gz") - 9);
