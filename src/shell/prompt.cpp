@@ -13,6 +13,7 @@
 
 #include "algorithm/str.h"
 #include "db/comment.h"
+#include "util/read_file.h"
 
 namespace vor::shell {
 
@@ -80,7 +81,7 @@ input line_reader::find(xstring& line) {
             if (std::exchange(cut, false))
                 std::fputs(cut_text, stdout);
             else
-                line.append(buffer.data + begin, end - begin);
+                line.append(util::without_mark({buffer.data + begin, end - begin}));
             begin = feed ? end + 1 : end;
             return input::line;
         }

@@ -13,8 +13,8 @@ namespace vor::shell {
 
 enum class input { line, end, interrupted };
 
-// Lines from standard input, without the line feed. Standard output is flushed before a wait for
-// more.
+// Lines from standard input, without the line feed and a byte order mark. Standard output is
+// flushed before a wait for more.
 //
 // No line runs in part. The last one of a file or a pipe may do without its line feed; what is
 // typed without one is dropped. Where a terminal has cut a line, the user is told so and an empty

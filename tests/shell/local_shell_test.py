@@ -15,7 +15,7 @@ import unittest
 from server import PATIENCE, PROGRAMS, Program, many_rows, small_machine
 
 SESSION = '''\
-create table t (a i32(), b string8(true))
+\ufeffcreate table t (a i32(), b string8(true))
 
 # a comment
   // one more /*
