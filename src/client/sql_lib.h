@@ -31,8 +31,9 @@ typedef struct val val;          // a value in it, which lives as long
 
 // ---- State
 
-// This thread's socket, -1 without a connection. Time limits may be set on it (SO_RCVTIMEO,
-// SO_SNDTIMEO): a call that has to wait longer for the server fails and ends the connection.
+// This thread's socket, -1 without one. A failed connect_to_server can leave its own here: whether
+// the thread is logged in, only that result tells. Time limits may be set on it (SO_RCVTIMEO,
+// SO_SNDTIMEO): an exec that has to wait longer for the server fails and ends the connection.
 extern __thread int sd;
 extern __thread char* buf;  // its receive buffer, null without one
 
@@ -51,7 +52,7 @@ extern const bool* const exec_s;
 // ---- Connection
 
 // The address is IPv4 in dotted decimals. 1 when the server accepted the login, else 0. Ends an
-// earlier connection of this thread first.
+// earlier connection of this thread first. Waits for a busy or stopped server as long as it takes.
 int connect_to_server(const char* ip, int port, const char* user, const char* password);
 
 // Call it after a failed connect_to_server too, and before the thread ends: its socket and buffer
@@ -60,8 +61,9 @@ int exit_to_server(void);
 
 // ---- Statements and result sets. A null result set has no rows and no columns.
 
-// Null when the statement or the connection failed; sd is -1 then if it was the connection. Free
-// the result set with del_datas, also an empty one.
+// Null when the statement or the connection failed; sd is -1 then if it was the connection. Such a
+// statement may have been carried out, or still be: look before you repeat it. Free the result set
+// with del_datas, also an empty one.
 dataset* exec(const char* sql, int len);
 void del_datas(dataset* ds);
 
