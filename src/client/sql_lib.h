@@ -12,6 +12,9 @@
 //
 // After a fork, replies go to whichever process reads first: leave the connection to the parent.
 // connect_to_server gives the child one of its own, exit_to_server closes its copy.
+//
+// A C program's other functions called exec, print or at must be static: they would be called in
+// place of these.
 
 #pragma once
 

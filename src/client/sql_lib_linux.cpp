@@ -25,8 +25,10 @@ namespace client = vor::client;
 namespace disk = vor::db::disk;
 namespace wire = vor::wire;
 
+// Another variable of these names in the application must not take their place.
 __thread int sd = -1;
 __thread char* buf = nullptr;
+asm(".protected sd, buf");
 unsigned long exec_tm = 0;
 
 static const bool status_failed = wire::failed, status_done = wire::done;
