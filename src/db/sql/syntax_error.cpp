@@ -126,6 +126,8 @@ xstring hint(const xstring_view& text, const char* at, const xstring_view& found
     };
     if (at != text.data + text.length && *at == '\r')
         return "lines must end with a line feed alone, without a carriage return";
+    if (at != text.data + text.length && *at == 0)
+        return "the statement's length must leave out the zero byte behind it";
     const char* before = at;
     while (before != text.data && u8(before[-1]) <= ' ') --before;
     const xstring lower = in_lower_case(found), last = in_lower_case(word_before(text, before));
