@@ -167,6 +167,19 @@ class ClientsTest(ServerTest):
         self.assertEqual(silent[0].receive(1), b'')
         self.assertEqual(silent[-1].ask(login()), DONE)
 
+    def test_few_descriptors_beside_many_tables(self):
+        """Files that took most numbers, before a start or after it, keep nobody out."""
+        few = 200
+        options = {'preexec_fn': lambda: resource.setrlimit(resource.RLIMIT_NOFILE, (few, few))}
+        server = self.start(**options)
+        client = self.client()
+        columns = ', '.join(f'c{i} i64()' for i in range(37))
+        self.assertEqual(client.run(f'create table t ({columns})'), DONE)
+        self.assertEqual(self.client().run('rows_of t'), client.run('rows_of t'))
+        self.stop(server)
+        self.start(**options)
+        self.assertEqual(self.client().run('drop table t'), DONE)
+
 
 if __name__ == '__main__':
     unittest.main()
