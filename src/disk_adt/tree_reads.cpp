@@ -10,6 +10,7 @@ namespace {
 
 util::threshold near_by{"rows that are stepped over", 8, 1};
 util::threshold large_file{"bytes of a file whose rows are read alone", 32 << 20, 200};
+util::threshold most_looks{"places where a row is looked for", 4, 1};
 util::threshold most_strangers{"homes without their row before a lookup gives them up", 8, 1};
 
 // Of a row tree: so many nodes a subtree has.
@@ -65,24 +66,40 @@ row_lookup::row_lookup(const tree_core& rows)
 
 const u8* row_lookup::search(u64 row_id, bool alone) {
     neighbours = 0;
-    if (row_id - 1 >= homes || strangers == most_strangers) return walk_to(row_id);
+    if (!homes || strangers == most_strangers) return walk_to(row_id);
     if (pace.is_due()) {
         rows.store().ease();
         started = false;
     }
     const u64 reads_before = rows.store().reads();
-    if (rows.values().find(rows, homes, row_id, alone, room)) return last = room;
-    const i64 pos = home_of(rows, row_id);
-    const u8* node = alone && is_large ? rows.look(pos, room) : rows.store().view(pos);
+    const bool has_home = row_id - 1 < homes;
+    if (has_home && rows.values().find(rows, homes, row_id, alone, room)) return last = room;
+    const u8* entry = look_for(row_id, alone);
     if (alone) rows.values().has_read(rows.store().reads() - reads_before);
-    const u8* entry = node + rows.layout().entry_at();
-    if (get_field<u64>(entry, 0) != row_id) {
+    if (!entry) {
         ++strangers;
         return walk_to(row_id);
     }
     strangers = 0;
-    if (node != room) neighbours = rows.store().behind(pos);
     return last = entry;
+}
+
+// A row that got the room of a deleted one lets all later ones lie a place before their homes. The
+// row that is found instead tells how many places it is there, which soon leads to the right one.
+const u8* row_lookup::look_for(u64 row_id, bool alone) {
+    for (u64 looks = most_looks; looks; --looks) {
+        const u64 home = std::min(row_id - 1 - ahead, homes - 1) + 1;
+        const i64 pos = home_of(rows, home);
+        const u8* node = alone && is_large ? rows.look(pos, room) : rows.store().view(pos);
+        const u8* entry = node + rows.layout().entry_at();
+        const u64 there = get_field<u64>(entry, 0);
+        if (there < home || there - home >= row_id) break;
+        ahead = there - home;
+        if (there != row_id) continue;
+        if (node != room) neighbours = rows.store().behind(pos);
+        return entry;
+    }
+    return nullptr;
 }
 
 // The cursor stands on the first row that isn't behind the last one wanted. The next one is often

@@ -39,12 +39,14 @@ public:
 
 private:
     const u8* search(u64 row_id, bool alone);
+    const u8* look_for(u64 row_id, bool alone);
     const u8* walk_to(u64 row_id);
 
     const tree_core& rows;
     tree_cursor at;  // for rows that aren't at home
     const u64 homes;
     const bool is_large;  // few blocks are met twice
+    u64 ahead = 0;        // so many places before its home the last row lay
     u32 strangers = 0;    // met there one after the other
     const u8* last = nullptr;
     u64 neighbours = 0;  // rows that lie directly behind the last one

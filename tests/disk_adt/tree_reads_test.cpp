@@ -87,6 +87,24 @@ TEST(tree_reads, by_row_id_and_rank) {
     expect_rows(tree, ids);
 }
 
+TEST(tree_reads, a_deleted_row_hides_no_later_ones) {
+    const other_size large("bytes of a file whose rows are read alone", 0);
+    tree_files files;
+    tree_t tree(files.open(tree_t::rec_len), 0);
+    operation op(tree.store());
+    for (u64 id = 1; id <= 20000; ++id) {
+        ASSERT_TRUE(tree.ins_i({id, static_cast<i32>(id)}));
+        if (id == 2) tree.erase_i({1, 0});  // the next one takes its place
+    }
+    ASSERT_TRUE(op.commit());
+    ASSERT_TRUE(tree.store().close() && tree.store().reopen());
+
+    row_lookup lookup(tree);
+    const u64 before = tree.store().reads();
+    for (const u64 id : {5000, 10000, 15000}) ASSERT_TRUE(lookup.find(id, true)) << id;
+    EXPECT_EQ(tree.store().reads() - before, 4u);  // the first one is looked for at home, too
+}
+
 TEST(tree_reads, values_in_memory_take_little_more_than_a_byte_each) {
     tree_files files;
     row_tree<u8> tree(files.open(row_tree<u8>::rec_len), 0);
