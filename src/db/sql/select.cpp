@@ -146,15 +146,17 @@ bool select_exprs(const node& exprs, const row_source& rows, dataset& out,
     }
     if (stored.size == out.cols()) return rows.table->select_from_id(stored, *rows.ids, out);
 
-    // What needs no column is there without any row; a condition that found none must not get one
-    // from it.
-    const bool none_found = rows.table && rows.rows() == 0;
+    // What needs no column is there without any row. Where a condition found none, only a count
+    // makes one.
+    const auto counts = [](const node* part) { return calls_function(*part, "count"); };
+    const bool is_empty =
+        rows.table && rows.rows() == 0 && std::none_of(shown.begin(), shown.end(), counts);
     adt::vector<col> columns;
     columns.reserve_exact(shown.size);
     columns.resize(shown.size);
     for (u64 c = 0; c < shown.size; ++c) {
         if (!eval_expr(*shown[c], rows, columns[c])) return false;
-        if (none_found && !calls_function(*shown[c], "count")) columns[c].resize(0);
+        if (is_empty) columns[c].resize(0);
     }
     assemble(columns, out);
     return true;
