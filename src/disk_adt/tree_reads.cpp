@@ -86,6 +86,8 @@ const u8* row_lookup::search(u64 row_id, bool alone) {
 
 // A row that got the room of a deleted one lets all later ones lie a place before their homes. The
 // row that is found instead tells how many places it is there, which soon leads to the right one.
+// Only such a row changes where the next one is looked for: otherwise the processor, which reads
+// several at a time, would have to wait for each.
 const u8* row_lookup::look_for(u64 row_id, bool alone) {
     for (u64 looks = most_looks; looks; --looks) {
         const u64 home = std::min(row_id - 1 - ahead, homes - 1) + 1;
@@ -94,8 +96,10 @@ const u8* row_lookup::look_for(u64 row_id, bool alone) {
         const u8* entry = node + rows.layout().entry_at();
         const u64 there = get_field<u64>(entry, 0);
         if (there < home || there - home >= row_id) break;
-        ahead = there - home;
-        if (there != row_id) continue;
+        if (there != row_id) {
+            ahead = there - home;
+            continue;
+        }
         if (node != room) neighbours = rows.store().behind(pos);
         return entry;
     }
