@@ -42,9 +42,10 @@ constexpr u64 many_nodes = 1000;
 constexpr std::chrono::milliseconds patience(500);
 
 // The journal is written out while no statement changes anything; others read on. When one does,
-// this can wait, but not for ever. held: how long the statement that has ended had its locks. It
-// doesn't wait for one that takes longer, which writes the journal out when it ends itself.
-void tidy_up(disk::db& database, clock::duration held = {}, bool was_refused = false) {
+// this can wait, but not for ever. changed: how long the statement that has ended was changing a
+// table. It doesn't wait for one that takes far longer, which writes the journal out when it ends
+// itself. For others it waits: where long ones always overlap, the journal would fill the disk.
+void tidy_up(disk::db& database, clock::duration changed = {}, bool was_refused = false) {
     if (database.is_interrupted()) {
         const std::unique_lock nobody_else(database.lock, was_refused ? patience : 0ms);
         if (nobody_else) database.go_on();
@@ -56,7 +57,7 @@ void tidy_up(disk::db& database, clock::duration held = {}, bool was_refused = f
     if (!only_one) return;
     const std::shared_lock using_database(database.lock);
     std::unique_lock nobody_changes(database.changing, std::try_to_lock);
-    const clock::duration longest = std::max<clock::duration>(patience, held);
+    const clock::duration longest = std::max<clock::duration>(patience, 4 * changed);
     if (!nobody_changes && !(journal.must_flush() && nobody_changes.try_lock_for(longest))) return;
     if (journal.wants_flush() && commit_unit::settle(database)) (void)journal.flush();
 }
@@ -104,7 +105,7 @@ bool sql::execute(const node& tree, dataset& out) {
         }
         if (std::chrono::steady_clock::now() - start > long_time) util::trim_memory();
         try {
-            tidy_up(database, held_locks, !done);
+            tidy_up(database, needs == access::change ? held_locks : 0ms, !done);
         } catch (const std::bad_alloc&) {
             // The statement has ended all the same, and the next one tidies up.
         }
