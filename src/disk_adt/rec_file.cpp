@@ -17,14 +17,15 @@ namespace vor::disk_adt {
 namespace {
 
 // A server gives its clients' sockets small descriptors and counts on having them, so files take
-// high ones.
-constexpr int first_descriptor = 1024;
-
+// high ones, also where there are few.
 int move_up(int fd) {
-    const int high = fcntl(fd, F_DUPFD_CLOEXEC, first_descriptor);
-    if (high < 0) return fd;
-    ::close(fd);
-    return high;
+    for (const int first : {1024, 256, 64}) {
+        const int high = fcntl(fd, F_DUPFD_CLOEXEC, first);
+        if (high < 0) continue;
+        ::close(fd);
+        return high;
+    }
+    return fd;
 }
 
 }  // namespace

@@ -56,14 +56,12 @@ void set_option(int socket, int option, int value, const char* name, int level =
     std::printf("setsockopt %s with error info %s!\n", name, std::strerror(errno));
 }
 
-// Socket numbers from here on are left to the files that tables will need beside those that they
-// have.
-u32 numbers_for_sockets(u32 files) {
+// Socket numbers from here on are left to the files of tables.
+u32 numbers_for_sockets() {
     constexpr rlim_t most_for_files = 1024;
-    rlimit all;
-    if (::getrlimit(RLIMIT_NOFILE, &all) != 0) return mtp::max_slots;
-    const rlim_t free = all.rlim_cur - std::min<rlim_t>(all.rlim_cur, files);
-    const rlim_t rest = all.rlim_cur - std::min(free / 4, most_for_files);
+    rlimit files;
+    if (::getrlimit(RLIMIT_NOFILE, &files) != 0) return mtp::max_slots;
+    const rlim_t rest = files.rlim_cur - std::min(files.rlim_cur / 4, most_for_files);
     return static_cast<u32>(std::min<rlim_t>(rest, mtp::max_slots));
 }
 
@@ -77,7 +75,8 @@ public:
     event_loop(const server_settings& settings, db::disk::db& database)
         : service{database, settings.users},
           port(settings.def_port),
-          dispatcher(settings.mm, threads_of(settings), epfd.number) {}
+          dispatcher(settings.mm, threads_of(settings), epfd.number),
+          sockets(std::min(dispatcher.sockets(), numbers_for_sockets())) {}
 
     bool start();  // false: it has said why not
     void run();    // until somebody wants it to end, and all connections have
@@ -101,8 +100,8 @@ private:
     const descriptor epfd{::epoll_create1(EPOLL_CLOEXEC)};
     const sigset_t ending = ending_signals();
     const descriptor signals{::signalfd(-1, &ending, SFD_NONBLOCK | SFD_CLOEXEC)};
-    mtp dispatcher;   // ends before the rest
-    u32 sockets = 0;  // their numbers are smaller
+    mtp dispatcher;  // ends before the rest
+    const u32 sockets;
     bool quit_sig = false;
     bool can_be_killed = false;
     int accept_error = 0;  // the last one, printed once
@@ -273,10 +272,6 @@ void event_loop::accept() {
     socklen_t length = sizeof address;
     int number = ::accept4(listener.number, reinterpret_cast<sockaddr*>(&address), &length,
                            SOCK_NONBLOCK | SOCK_CLOEXEC);
-    if (number >= static_cast<int>(sockets)) {  // the files of tables may have taken smaller ones
-        const u32 files = number - dispatcher.connections_below(number);
-        sockets = std::min(dispatcher.sockets(), numbers_for_sockets(files));
-    }
     const bool is_full = number < 0 ? errno == EMFILE : number >= static_cast<int>(sockets);
     if (is_full && dispatcher.end_stranger()) {
         if (number < 0) return;  // the next event finds room

@@ -63,12 +63,6 @@ mtp::~mtp() {
     }
 }
 
-u32 mtp::connections_below(u32 number) const {
-    return static_cast<u32>(std::count_if(slots.begin(),
-                                          slots.begin() + std::min(number, max_slots),
-                                          [](const auto& s) { return s && s->peer.open; }));
-}
-
 // ---- Who has a slot
 
 slot& mtp::add_slot(std::unique_ptr<slot> s) {

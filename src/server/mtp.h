@@ -75,8 +75,6 @@ public:
     // Socket numbers from here on aren't served.
     u32 sockets() const { return mode == 2 ? static_cast<u32>(queues.size()) : max_slots; }
 
-    u32 connections_below(u32 number) const;
-
     // Null when the number never had a connection.
     slot* slot_of(u32 sid) const { return sid < max_slots ? slots[sid].get() : nullptr; }
     slot& add_slot(std::unique_ptr<slot> s);  // its sid is below max_slots
