@@ -25,6 +25,8 @@ bool eval_select(sql& engine, const node& select, dataset& out);
 // a "first 10" does.
 bool eval_select(disk::db& database, const node& select, dataset& out, const row_scope* outer,
                  const id_list* found = nullptr);
+// Whether a select shows a row for each one that its where finds.
+bool shows_each_row(const node& select, const tab& table, const row_scope* outer);
 // Whether it finds a row: often without looking for the others.
 bool finds_rows(disk::db& database, const node& select, const row_scope* outer, bool& any);
 // The result for the rows of a table that were found; or without a table. some: of its columns only

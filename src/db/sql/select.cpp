@@ -103,22 +103,6 @@ bool eval_first(disk::db& database, const node& select_one, step_list& steps, da
                         are_some ? &named : nullptr);
 }
 
-// Whether a select shows a row for each one that its where finds.
-bool shows_each_row(const node& select, const tab& table, const row_scope* outer) {
-    if (!is_plain(select)) return false;
-    for (const node& part : children(*child(*select.first(), r_exprs))) {
-        if (part.type != r_expr) continue;
-        if (const node* name = only(*part.first(), r_field_name)) {
-            const xstring column = fot_name(*name);
-            if (!table.is_exists_field(column) && !find_in(outer, column)) return false;
-        } else {
-            const node* constant = only(*part.first(), r_constant);
-            if (!constant || eval_constant(*constant).is_null()) return false;
-        }
-    }
-    return true;
-}
-
 }  // namespace
 
 bool select_exprs(const node& exprs, const row_source& rows, dataset& out,
@@ -175,6 +159,21 @@ bool eval_select(disk::db& database, const node& select, dataset& out, const row
         if (std::unique_ptr<tab> table = next.take_table()) made = std::move(table);
     }
     return !made || database.insert_tab(std::move(made));
+}
+
+bool shows_each_row(const node& select, const tab& table, const row_scope* outer) {
+    if (!is_plain(select)) return false;
+    for (const node& part : children(*child(*select.first(), r_exprs))) {
+        if (part.type != r_expr) continue;
+        if (const node* name = only(*part.first(), r_field_name)) {
+            const xstring column = fot_name(*name);
+            if (!table.is_exists_field(column) && !find_in(outer, column)) return false;
+        } else {
+            const node* constant = only(*part.first(), r_constant);
+            if (!constant || eval_constant(*constant).is_null()) return false;
+        }
+    }
+    return true;
 }
 
 bool finds_rows(disk::db& database, const node& select, const row_scope* outer, bool& any) {

@@ -3,17 +3,37 @@
 #include <algorithm>
 #include <optional>
 
+#include "db/key_table.h"
 #include "db/sql/evaluators.h"
 #include "db/sql/expr.h"
 #include "db/sql/literals.h"
 #include "db/sql/narrowing.h"
 #include "db/sql/steps.h"
 #include "db/sql/sure_expr.h"
+#include "util/process.h"
 #include "util/refuse.h"
+#include "util/threshold.h"
 
 namespace vor::db::sql {
 
 namespace {
+
+util::threshold rows_for_a_run{"rows read in the time of a nested search", 24, 10000};
+
+// The conditions on a table when all of them must hold; else null. Not with a select in them: its
+// names may be those of the row around it.
+const node* conditions_of(const node& select_one) {
+    const node* where = child(*child(select_one, r_where), r_where_cond);
+    const bool are_all = where && where->first()->single() && !runs_once(*where);
+    return are_all ? where->first()->first() : nullptr;
+}
+
+// The name a in k == a; null for another condition.
+const node* key_in(const node& condition) {
+    const node* relation = child(condition, r_w_rel_expr);
+    if (!relation || *relation->start != '=' || has_literal(*relation, "(")) return nullptr;
+    return only(*child(*relation, r_constant_expr), r_field_name);
+}
 
 class exists_filter final : public step {
 public:
@@ -32,8 +52,9 @@ public:
         for (u64 i = 0; i < set.rows() && kept.size < needed.most; ++i) {
             const u64 row = needed.from_end ? set.rows() - 1 - i : i;
             const row_scope scope{set, row};
+            const u64 coming = std::min(set.rows() - i, needed.most - kept.size);
             bool found;
-            if (!finds_rows(database, select, &scope, found)) {
+            if (!ask(scope, coming, found)) {
                 if (!told) told.emplace();
             } else if (found == has_any) {
                 kept.push_back(row);
@@ -45,18 +66,16 @@ public:
         return true;
     }
 
-    // exists (select * from u where k == a && b > 5): a join on a == k would leave these rows. Not
-    // so with a select in the where: its names may be those of the row around it.
+    // exists (select * from u where k == a && b > 5): a join on a == k would leave these rows.
     // "not exists" tells nothing itself, but lets later steps tell theirs.
     bool narrow(narrowing& to) const override {
         const node& one = *select.first();
-        const tab* table = table_in(database, one);
-        const node* condition = table ? child(*child(one, r_where), r_where_cond) : nullptr;
-        if (!is_plain(select) || !condition || !condition->first()->single() ||
-            runs_once(*condition) || !result_columns().read(*child(one, r_exprs), *table, nullptr))
+        const node* conditions = table ? conditions_of(one) : nullptr;
+        if (!is_plain(select) || !conditions ||
+            !result_columns().read(*child(one, r_exprs), *table, nullptr))
             return false;
         narrowing::partners those(*table);
-        for (const node& each : children(*condition->first()->first()))
+        for (const node& each : children(*conditions))
             if (each.type == r_where_pri_expr && !add_key(each, to.columns, those) &&
                 !those.add(database, each))
                 return false;
@@ -65,12 +84,47 @@ public:
     }
 
 private:
+    // As finds_rows, for a row with which at least so many are still to come.
+    bool ask(const row_scope& row, u64 coming, bool& found) {
+        if (asked++ + coming > few) read_values(row);
+        const disk::val* key = among ? find_in(&row, name) : nullptr;
+        if (!key || !(key->info() == type)) return finds_rows(database, select, &row, found);
+        found = among->find(key) != disk::key_table::none;
+        return true;
+    }
+
+    // exists (select * from u where k == a && b > 5) asks whether a is one of the values that k has
+    // where b > 5. When many rows ask, these are read, and the select needn't run for each.
+    void read_values(const row_scope& row) {
+        few = everything;
+        const node* conditions = conditions_of(*select.first());
+        const bool are_too_many = table->rows() > util::usable_memory() / 1024;
+        if (are_too_many || !conditions || !shows_each_row(select, *table, &row)) return;
+        narrowing::partners others(*table);
+        xstring column;
+        for (const node& each : children(*conditions)) {
+            const node* key = key_in(each);
+            if (key && !column.length && find_in(&row, fot_name(*key))) {
+                name = fot_name(*key);
+                column = fot_name(*each.first());
+            } else if (each.type == r_where_pri_expr && !others.add(database, each)) {
+                return;
+            }
+        }
+        id_list ids;
+        if (!table->vi_of(column, type) || !others.conditions->find(ids) ||
+            !table->select_from_id(column, ids, values))
+            return;
+        among.emplace(1);
+        for (u64 i = 0; i < values.size; ++i) among->find_or_add(&values[i], i);
+    }
+
     // k == a, which is never refused where both have the same type.
     static bool add_key(const node& condition, const result_columns& shown,
                         narrowing::partners& to) {
-        const node* relation = child(condition, r_w_rel_expr);
-        if (!relation || *relation->start != '=' || has_literal(*relation, "(")) return false;
-        const u64 column = shown.stored_in(*child(*relation, r_constant_expr));
+        const node* mine = key_in(condition);
+        if (!mine) return false;
+        const u64 column = shown.stored_in(*mine);
         const result_columns::column key{&to.table, fot_name(*condition.first())};
         if (column == dataset::npos || !(key.type() == shown.columns[column].type())) return false;
         to.keys = {shown.columns[column], key};
@@ -79,7 +133,15 @@ private:
 
     const bool has_any = !has_literal(part, "not");
     const node& select = *child(part, r_select);
+    const tab* const table = table_in(database, *select.first());
     bool has_told = false;  // why the select fails, which is the same for all rows
+    u64 asked = 0;          // for so many rows
+    // For more than these, the values are read. That isn't worth it for a small table.
+    u64 few = table ? (table->rows() + 1000) / rows_for_a_run : everything;
+    xstring name;  // a
+    disk::val_info type;
+    adt::vector<disk::val> values;
+    std::optional<disk::key_table> among;
 };
 
 }  // namespace

@@ -133,9 +133,10 @@ private:
     }
 
     std::string exists() {
+        const std::string both = any().name;
         return word({" exists", " not exists"}) + " (select k as n from " + word({"few", "many"}) +
                " where " + any().name + " == " + any().name +
-               (below(2) ? " && " + condition() : "") + ")";
+               word({"", "", " && " + both + " == " + both, " && " + condition()}) + ")";
     }
 
     std::string test() {
