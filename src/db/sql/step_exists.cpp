@@ -88,9 +88,14 @@ private:
     bool ask(const row_scope& row, u64 coming, bool& found) {
         if (asked++ + coming > few) read_values(row);
         const disk::val* key = among ? find_in(&row, name) : nullptr;
-        if (!key || !(key->info() == type)) return finds_rows(database, select, &row, found);
+        if (!key || !compares(key->info())) return finds_rows(database, select, &row, found);
         found = among->find(key) != disk::key_table::none;
         return true;
+    }
+
+    // Whether k == a holds for equal values, and is never refused.
+    bool compares(const disk::val_info& key) const {
+        return key == type || (key.is_integer() && type.is_integer());
     }
 
     // exists (select * from u where k == a && b > 5) asks whether a is one of the values that k has
@@ -111,8 +116,10 @@ private:
                 return;
             }
         }
+        if (!table->vi_of(column, type)) return;
+        const disk::val& key = *find_in(&row, name);
         id_list ids;
-        if (!table->vi_of(column, type) || !others.conditions->find(ids) ||
+        if (!(key.is_null() || compares(key.info())) || !others.conditions->find(ids) ||
             !table->select_from_id(column, ids, values))
             return;
         among.emplace(1);
