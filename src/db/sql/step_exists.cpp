@@ -93,6 +93,14 @@ private:
         return true;
     }
 
+    // Reading the values isn't worth it for a small table. Where no other condition leaves most of
+    // them out, it takes twice as long.
+    u64 most_runs() const {
+        const node* conditions = conditions_of(*select.first());
+        const u64 rows = table->rows() + 1000;
+        return (conditions && conditions->single() ? 2 * rows : rows) / rows_for_a_run;
+    }
+
     // Whether k == a holds for equal values, and is never refused.
     bool compares(const disk::val_info& key) const {
         return key == type || (key.is_integer() && type.is_integer());
@@ -143,8 +151,8 @@ private:
     const tab* const table = table_in(database, *select.first());
     bool has_told = false;  // why the select fails, which is the same for all rows
     u64 asked = 0;          // for so many rows
-    // For more than these, the values are read. That isn't worth it for a small table.
-    u64 few = table ? (table->rows() + 1000) / rows_for_a_run : everything;
+    // For more than these, the values are read.
+    u64 few = table ? most_runs() : everything;
     xstring name;  // a
     disk::val_info type;
     adt::vector<disk::val> values;
