@@ -18,7 +18,7 @@ using disk::val_info;
 
 namespace {
 
-util::threshold rows_for_a_search{"rows read in the time of a search", 32, 0};
+util::threshold rows_for_a_search{"rows read in the time of a search", 12, 0};
 constexpr u64 compared_in_a_search = 128;  // rows of which only the columns of an order are read
 
 // For a key that the type can't hold, as 2.5 among integers, these are rows with another one: they
