@@ -9,6 +9,7 @@
 
 #pragma once
 
+#include <algorithm>
 #include <cstdio>
 #include <deque>
 
@@ -39,6 +40,29 @@ public:
         operation op(store());
         const bool found = erase_i(entry);
         return op.commit() && found;
+    }
+
+    // For so many entries at most that are about to be erased one by one, which takes a third less
+    // time then: there each step on the way to one waits for the memory, here those of all ways
+    // wait together.
+    static constexpr u64 ways_at_once = 16;
+    void approach(const auto* entries, u64 count) const {
+        i64 at[ways_at_once];
+        std::fill_n(at, count, root());
+        bool goes_on = true;
+        for (u32 level = 0; goes_on && level < tree_cursor::max_height; ++level) {
+            goes_on = false;
+            for (u64 i = 0; i < count; ++i) {
+                const u8* node = store().view(at[i]);
+                const stored_entry<decltype(E::value)> here(node + layout_of<E>(sized).entry_at());
+                const i64 order = adt::order<E>::cmp(entries[i], here);
+                at[i] = get_field<i64>(node, order <= 0 ? left_at : right_at);
+                goes_on |= at[i] != no_node;
+                const u8* next = store().view(at[i]);
+                for (const u8* part : {next, next + rec_len - 1}) __builtin_prefetch(part);
+            }
+            store().ease();
+        }
     }
 
     // Both within an operation that the caller has begun and ends.

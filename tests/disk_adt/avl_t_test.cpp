@@ -150,7 +150,9 @@ TEST(avl_t, a_damaged_link_ends_the_way) {
         set_field(tree.store().edit(tree.root()), right_at, nowhere);
         ASSERT_TRUE(damage.commit());
         EXPECT_FALSE(tree.insert({4, 0}));
-        EXPECT_FALSE(tree.erase({3, 0}));
+        const field_sv<i32> behind = {3, 0};
+        tree.approach(&behind, 1);
+        EXPECT_FALSE(tree.erase(behind));
         EXPECT_TRUE(tree.replace({1, 7}));
     }
 }

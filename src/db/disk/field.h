@@ -364,11 +364,20 @@ bool field<T>::delete_rows(const id_list& ids) {
         disk_adt::get_entry(found, row);
         if (!going.add(row)) return false;
     }
-    for (u64 i = 0; i < going.count(); ++i) {
-        if (!going.next(row)) return false;
-        erase_from_index(row);
+    mem::idx_rsv<T> some[disk_adt::row_tree<T>::ways_at_once];
+    for (u64 done = 0, n; done < going.count(); done += n) {
+        n = std::min(going.count() - done, std::size(some));
+        for (u64 i = 0; i < n; ++i)
+            if (!going.next(some[i])) return false;
+        idx->approach(some, n);
+        for (u64 i = 0; i < n; ++i) erase_from_index(some[i]);
     }
-    for (const u64 id : ids) rows.erase({id, {}});
+    for (u64 done = 0, n; done < ids.size; done += n) {
+        n = std::min(ids.size - done, std::size(some));
+        for (u64 i = 0; i < n; ++i) some[i].row_id = ids[done + i];
+        rows.approach(some, n);
+        for (u64 i = 0; i < n; ++i) rows.erase(some[i]);
+    }
     return true;
 }
 

@@ -41,6 +41,9 @@ public:
 
     bool insert(const entry& e) override { return entries.insert({e}); }
     bool delete_eq(const entry& e) override { return entries.erase({e}); }
+    void approach(const mem::idx_rsv<T>* going, u64 count) const override {
+        entries.approach(going, count);
+    }
     bool update_rows(const disk_adt::row_set& rows, typename index<T>::sorter& new_) override {
         if constexpr (unique) {
             return false;

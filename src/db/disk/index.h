@@ -63,6 +63,9 @@ public:
     // Takes an entry out. False when it is not there. A unique index looks at the value alone.
     virtual bool delete_eq(const entry& e) = 0;
 
+    // Before some entries are taken out: avl_t::approach.
+    virtual void approach(const mem::idx_rsv<T>*, u64) const {}
+
     // The same for many rows, in one walk over the whole index. Only one with repeats can be
     // updated like this: whether a unique one refuses a value depends on the order of the rows.
     using sorter = disk_adt::entry_sorter<mem::idx_rsv<T>>;
