@@ -275,6 +275,11 @@ u64 life::run(const statement& s, const trouble* t) {
     if (s.answer != statement::either && !(has_happened && refused)) {
         EXPECT_EQ(refused, s.answer == statement::refused) << answer;
     }
+    if (!e.database->is_open()) {  // a restore that the next opening ends
+        e.close();
+        printed_by([&] { e.open(); });
+        return find_state(s.states);
+    }
     if (refused && !s.stepwise) return 0;
     const u64 last = s.states.size() - 1;
     if (refused && has_happened) return find_state(s.states);
