@@ -25,6 +25,11 @@ util::threshold fewest{"rows of a large change", 10000, 2};
 // larger than the memory need, else a quarter would do.
 constexpr u64 lone_update = 4, lone_delete = 39;
 
+// So long nobody can read a table because others change theirs, or four times as long as its new
+// files took.
+using clock = util::fair_lock::clock;
+constexpr clock::duration patience = std::chrono::milliseconds(500);
+
 }  // namespace
 
 bool large_change::pays(const tab& table, const id_list& ids, bool deletes) {
@@ -70,11 +75,15 @@ bool large_change::run(bool others_read) {
     {
         std::optional<util::fair_lock::with_readers> readers;
         if (others_read) readers.emplace(table.lock);
-        if (!build(contents)) return false;
+        const auto start = clock::now();
+        if (!build(contents, others_read)) return false;
         // Who changes another table for long is waited for while others still read this one. The
         // next one would begin as soon as this lock is free, so it stays unless somebody reads for
         // long.
-        nobody_changes.lock();
+        if (others_read)
+            nobody_changes.lock();
+        else if (!nobody_changes.try_lock_for(std::max(patience, 4 * (clock::now() - start))))
+            return false;  // a change row by row needn't wait for him
         if (readers && !readers->try_end()) nobody_changes.unlock();
     }
     if (!nobody_changes) nobody_changes.lock();
@@ -82,14 +91,14 @@ bool large_change::run(bool others_read) {
 }
 
 // A column that is named twice can't be built twice, nor can a row that is.
-bool large_change::build(adt::vector<tab::content>& contents) {
+bool large_change::build(adt::vector<tab::content>& contents, bool others_read) {
     if (!table.is_open() || !(columns.size || everything)) return false;
     if (everything) take_all_columns();  // another change may have opened them again
     if (values.size && rows.size() != order.size) return false;
     // The journal isn't written out meanwhile: that would wait for a column, and all changes of
     // other tables for it. Whoever waits for that already goes first, or he would keep all changes
-    // out until this one has ended.
-    table.owner.changing.lock_shared(util::fair_lock::clock::time_point::max());
+    // out until this one has ended; but nobody waits long for him to read the table.
+    table.owner.changing.lock_shared(others_read ? clock::time_point::max() : clock::time_point());
     const std::shared_lock others_change(table.owner.changing, std::adopt_lock);
     parts.resize(columns.size);
     for (u64 c = 0; c < columns.size; ++c) {

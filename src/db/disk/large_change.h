@@ -35,7 +35,7 @@ public:
 private:
     large_change(tab& table, disk_adt::row_set gone);
     void take_all_columns();
-    bool build(adt::vector<tab::content>& contents);
+    bool build(adt::vector<tab::content>& contents, bool others_read);
 
     tab& table;
     const bool everything = false;  // goes

@@ -220,12 +220,16 @@ TEST(threads, short_statements_do_not_wait_for_a_long_change_of_another_table) {
     EXPECT_FALSE(e.database->journal().wants_flush());
 }
 
-// Before new files take their places, everybody is waited for who changes any table.
+// Before new files take their places, everybody is waited for who changes any table. Not for long
+// by a change that has read a table behind its own: nobody may come in then.
 TEST(threads, read_a_table_whose_new_files_wait_for_others) {
     const other_size large("rows of a large change", 2);
     engine e;
     engine::make_file("file t.csv: v⏎11⏎12⏎13⏎");
-    for (const char* change : {"update t set v = v + 10", "load t from csv path = \"t.csv\""}) {
+    for (const char* s : {"create table u (v i32())", "insert into u (v) values (1), (2), (3)"})
+        ASSERT_EQ(e.run(s), "ok");
+    for (const char* change : {"update t set v = v + 10", "load t from csv path = \"t.csv\"",
+                               "update t set v = v + 10 where v in (select v from u)"}) {
         SCOPED_TRACE(change);
         for (const char* s : {"create table t (v i32())", "insert into t (v) values (1), (2), (3)"})
             ASSERT_EQ(e.run(s), "ok");
