@@ -56,8 +56,8 @@ public:
 
     // Where the values are sparse, few rows are found in few slots.
     bool few(const bounds<T>& within, portion wanted, ids_t& out) const override {
-        if (wanted.most == index<T>::no_limit) return index<T>::few(within, wanted, out);
-        if (!refresh()) return false;
+        if (wanted.most == index<T>::no_limit || !refresh())
+            return index<T>::few(within, wanted, out);
         const stretch all = slots_of(within);
         const u64 slots = std::min(all.end - all.first, wanted.most * slots_for_a_row);
         entries_t found;
