@@ -2,15 +2,13 @@
 //
 // std::shared_mutex lets readers pass a waiting writer, for ever when there are enough of them. In
 // a queue, on the other hand, everybody waits behind a writer who waits for one long reader. Here
-// new readers wait behind a writer as long as those inside have come lately and will soon be gone;
-// one who stays long lets them pass. When a writer leaves, the readers who waited for him go first.
-// Only short writers who had to wait go together, or each long reader would let in one of them.
-//
-// Who will leave soon passes anybody who has stayed for a moment, however long the writers have
-// waited: he will be gone first. Not when that one has passed them so himself, or a few who stay
-// longer than they should would keep the writers out for ever. Who will stay long himself should
-// give way for a while: he doesn't pass, and goes after all writers who wait. A few like him, one
-// after the other, would keep a writer out for several times as long as each of them stays.
+//   - writers and readers take turns: first all writers who waited when the last reader left, then
+//     all readers who wait;
+//   - a reader goes before waiting writers when that hardly makes them wait longer: after he has
+//     waited, or somebody has been inside, for ten times as long as he will stay. Of one who was
+//     let in so as he would be gone at once, and still is there, that isn't enough: he must have
+//     been inside for as long as the writers had waited when he came, or a few like him, one after
+//     the other, would keep them out for ever.
 //
 // A thread must not take it shared twice.
 
@@ -30,13 +28,13 @@ class fair_lock {
 public:
     using clock = std::chrono::steady_clock;
     static constexpr clock::duration a_moment = std::chrono::milliseconds(50);
-    static constexpr clock::time_point leaves_soon = clock::time_point::min();
+    static constexpr clock::duration for_long = std::chrono::hours(1);
 
     void lock();
     bool try_lock();
     bool try_lock_for(clock::duration time);  // waits for readers who stay no longer than that
     void unlock();
-    void lock_shared(clock::time_point gives_way_until = {});  // or leaves_soon: within a_moment
+    void lock_shared(clock::duration stays = a_moment);  // about so long
     void unlock_shared();
 
     // For who has it exclusively: as long as this lives, readers come in, too, but no other writer.
@@ -47,8 +45,9 @@ public:
         with_readers(const with_readers&) = delete;
         with_readers& operator=(const with_readers&) = delete;
 
-        // Waits a moment for those inside. False: some stay. Else nobody comes in any more.
-        bool try_end() { return lock.try_alone(); }
+        // Ends it, and locks another one, too. While others have that one they still come in here;
+        // while some stay here, others may have that one.
+        void end_with(std::unique_lock<fair_lock>& other);
 
     private:
         fair_lock& lock;
@@ -57,12 +56,12 @@ public:
 private:
     struct reader {
         std::thread::id thread;
+        clock::duration stays;
         clock::time_point since;
-        bool passed;  // writers, because he would leave soon
     };
     struct waiting_reader {
-        clock::time_point gives_way_until;
-        u64 writers_first = 0;  // who waited when the first one left; 0: none has left yet
+        clock::duration stays, patience;
+        clock::time_point since;
         bool called = false;
     };
     enum class owner : u8 { none, alone, with_readers, waits_for_readers };
@@ -73,11 +72,9 @@ private:
     void wait_for_readers();
     void end_waiting();
     void call_writer();
-    clock::time_point oldest_came() const;
+    clock::time_point may_pass(const waiting_reader& self) const;
     bool is_free() const { return writer == owner::none && readers.empty() && called == 0; }
     bool keeps_readers_out() const;
-    clock::time_point end_of_patience(const waiting_reader& self) const;
-    bool is_next(waiting_reader& r, clock::time_point now) const;
 
     std::mutex mutex;
     owner writer = owner::none;
@@ -85,10 +82,11 @@ private:
     std::vector<waiting_reader*> waiting_readers;
     u64 called = 0;  // of these, how many go in before the next writer
     std::condition_variable readers_go;
+    u64 turns = 0;         // that writers have had
+    u64 readers_turn = 0;  // after so many, all readers go who wait
     u64 waiting_writers = 0;
     bool writer_called = false;       // one of these is on his way
-    clock::time_point waiting_since;  // the writers
-    clock::time_point writers_until;  // so long they go before the readers
+    clock::time_point waiting_since;  // the writers, for those inside
     std::condition_variable writer_goes;
     std::condition_variable readers_left;  // for him who had let them in
 };

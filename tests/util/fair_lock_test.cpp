@@ -9,6 +9,8 @@ using vor::util::fair_lock;
 
 namespace {
 
+constexpr fair_lock::clock::duration short_stay{};
+
 // Readers who always overlap, and two writers: each finds the other's work whole.
 TEST(fair_lock, nobody_starves) {
     fair_lock lock;
@@ -19,7 +21,7 @@ TEST(fair_lock, nobody_starves) {
     for (int i = 0; i < 4; ++i) {
         readers.emplace_back([&, i] {
             while (!writers_are_done) {
-                lock.lock_shared(i % 2 ? fair_lock::leaves_soon : fair_lock::clock::time_point());
+                lock.lock_shared(i % 2 ? short_stay : fair_lock::a_moment);
                 const std::shared_lock inside(lock, std::adopt_lock);
                 EXPECT_EQ(a, b);
                 std::this_thread::sleep_for(std::chrono::milliseconds(1));
@@ -150,7 +152,7 @@ TEST(fair_lock, long_readers_give_way) {
     std::atomic<int> reads = 0;
     const auto read = [&] {
         while (!writers_are_done) {
-            lock.lock_shared(fair_lock::clock::now() + std::chrono::minutes(1));
+            lock.lock_shared(fair_lock::for_long);
             ++reads;
             std::this_thread::sleep_for(std::chrono::milliseconds(600));
             lock.unlock_shared();
@@ -184,7 +186,7 @@ TEST(fair_lock, who_stays_longer_than_he_should_does_not_keep_writers_out) {
     for (int i = 0; i < 4; ++i) {
         readers.emplace_back([&] {
             while (!is_written && reads < many) {
-                lock.lock_shared(fair_lock::leaves_soon);
+                lock.lock_shared(short_stay);
                 const std::shared_lock inside(lock, std::adopt_lock);
                 ++reads;
                 std::this_thread::sleep_for(3 * fair_lock::a_moment);
@@ -207,7 +209,7 @@ TEST(fair_lock, who_was_called_may_be_passed) {
     lock.lock();
     std::thread writer([&] { const std::unique_lock alone(lock); });
     std::thread reader([&] {
-        lock.lock_shared(fair_lock::leaves_soon);
+        lock.lock_shared(short_stay);
         const std::shared_lock inside(lock, std::adopt_lock);
         is_in = true;
         while (!may_leave) std::this_thread::yield();
@@ -216,7 +218,7 @@ TEST(fair_lock, who_was_called_may_be_passed) {
     lock.unlock();
     while (!is_in) std::this_thread::yield();
     const auto start = fair_lock::clock::now();
-    lock.lock_shared(fair_lock::leaves_soon);
+    lock.lock_shared(short_stay);
     EXPECT_LT(fair_lock::clock::now() - start, a_while / 2);
     lock.unlock_shared();
     may_leave = true;

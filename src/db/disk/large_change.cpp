@@ -77,16 +77,11 @@ bool large_change::run(bool others_read) {
         if (others_read) readers.emplace(table.lock);
         const auto start = clock::now();
         if (!build(contents, others_read)) return false;
-        // Who changes another table for long is waited for while others still read this one. The
-        // next one would begin as soon as this lock is free, so it stays unless somebody reads for
-        // long.
-        if (others_read)
-            nobody_changes.lock();
+        if (readers)
+            readers->end_with(nobody_changes);
         else if (!nobody_changes.try_lock_for(std::max(patience, 4 * (clock::now() - start))))
             return false;  // a change row by row needn't wait for him
-        if (readers && !readers->try_end()) nobody_changes.unlock();
     }
-    if (!nobody_changes) nobody_changes.lock();
     return table.install(contents, everything ? 0 : table.now_id());
 }
 
@@ -98,7 +93,8 @@ bool large_change::build(adt::vector<tab::content>& contents, bool others_read) 
     // The journal isn't written out meanwhile: that would wait for a column, and all changes of
     // other tables for it. Whoever waits for that already goes first, or he would keep all changes
     // out until this one has ended; but nobody waits long for him to read the table.
-    table.owner.changing.lock_shared(others_read ? clock::time_point::max() : clock::time_point());
+    table.owner.changing.lock_shared(others_read ? util::fair_lock::for_long
+                                                 : util::fair_lock::a_moment);
     const std::shared_lock others_change(table.owner.changing, std::adopt_lock);
     parts.resize(columns.size);
     for (u64 c = 0; c < columns.size; ++c) {

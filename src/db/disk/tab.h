@@ -219,22 +219,13 @@ private:
     friend class large_change;
 
     // What the exchange of the table's files waits for: who uses the table, and who changes another
-    // one, since the journal is flushed before. Others may go on reading, this table, too, until
-    // those have ended who change others for long. The next of these must not come in between,
-    // unless somebody reads this one for long.
+    // one, since the journal is flushed before. Others read on meanwhile, this table, too.
     struct exchange_locks {
         explicit exchange_locks(const tab& table)
-            : using_database(table.owner.lock), nobody_changes(table.owner.changing) {
-            nobody_else = std::unique_lock(table.lock, std::try_to_lock);
-            if (nobody_else) return;
-            nobody_changes.unlock();
-            nobody_else.lock();
-            {
-                util::fair_lock::with_readers others_read(table.lock);
-                nobody_changes.lock();
-                if (!others_read.try_end()) nobody_changes.unlock();
-            }
-            if (!nobody_changes) nobody_changes.lock();
+            : using_database(table.owner.lock),
+              nobody_else(table.lock),
+              nobody_changes(table.owner.changing, std::defer_lock) {
+            util::fair_lock::with_readers(table.lock).end_with(nobody_changes);
         }
 
         std::shared_lock<util::fair_lock> using_database;

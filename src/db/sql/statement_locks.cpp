@@ -10,16 +10,6 @@ namespace vor::db::sql {
 
 namespace {
 
-using util::fair_lock;
-
-constexpr std::chrono::milliseconds long_statement(500);
-
-fair_lock::clock::time_point way_after(fair_lock::clock::duration held) {
-    if (held < fair_lock::a_moment) return fair_lock::leaves_soon;
-    if (held < long_statement) return {};
-    return fair_lock::clock::now() + 2 * held;
-}
-
 // False when the part names a table that doesn't exist.
 bool find_tables(const disk::db& database, const node& part, table_list& out, xstring& missing) {
     if (part.type == r_into_expr) return true;
@@ -53,13 +43,13 @@ bool all_tables(const disk::db& database, table_list& out) {
 
 statement_locks::statement_locks(disk::db& database, const node& statement, access needs,
                                  clock::duration& held)
-    : held(held), gives_way_until(way_after(held)) {
+    : held(held) {
     take(database, statement, needs);
     since = clock::now();
 }
 
 statement_locks::shared statement_locks::share(util::fair_lock& lock) const {
-    lock.lock_shared(gives_way_until);
+    lock.lock_shared(held);
     return {lock, std::adopt_lock};
 }
 

@@ -15,9 +15,8 @@
 //      for who names a table that doesn't exist, as none may appear while the statement runs.
 //   (6. the columns': the table operations take these themselves.)
 //
-// Most sessions send statements like their last one again and again. So one whose last statement
-// was long gives way to who waits for a lock, and one that had it for a moment passes who waits for
-// a long statement. Should it be long itself this time, the next one gives way.
+// How long a statement will have them isn't known. Most sessions send statements like their last
+// one again and again, so it is taken for as long as that one.
 
 #pragma once
 
@@ -63,7 +62,6 @@ private:
     shared share(util::fair_lock& lock) const;
 
     clock::duration& held;
-    const clock::time_point gives_way_until;
     clock::time_point since;  // it has them
     bool good = false;
     bool reads_behind = false;  // a table that comes behind one it changes

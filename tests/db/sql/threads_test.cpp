@@ -296,7 +296,7 @@ TEST(threads, no_long_change_comes_between_new_files_and_their_places) {
                 std::async(std::launch::async, [&] { EXPECT_TRUE(run(*e.database, change)); });
             insert_often(*e.database);
             const std::future<void> next = std::async(std::launch::async, [&] {
-                changing.lock_shared(util::fair_lock::clock::time_point::max());
+                changing.lock_shared(util::fair_lock::for_long);
                 comes = std::filesystem::exists("qdb/t/v.dt.new");
                 changing.unlock_shared();
             });
@@ -344,7 +344,7 @@ TEST(threads, read_a_table_beside_long_changes_of_others) {
             std::async(std::launch::async, [&] { EXPECT_TRUE(run(*e.database, change)); });
         EXPECT_TRUE(others_read());
         const std::future<void> next = std::async(std::launch::async, [&] {
-            changing.lock_shared(util::fair_lock::clock::time_point::max());
+            changing.lock_shared(util::fair_lock::for_long);
             EXPECT_TRUE(others_read());
             changing.unlock_shared();
         });
