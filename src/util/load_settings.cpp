@@ -11,8 +11,10 @@ using algorithm::toml;
 
 const toml::table* read_toml_file(const char* path, toml& reader) {
     xstring text;
-    if (!read_text_file(path, text) || !text.length) return nullptr;
-    const toml::table* const root = reader.parse(text, path);
+    if (!read_file(path, text)) return nullptr;
+    const xstring document(without_mark(text));
+    if (!document.length) return nullptr;
+    const toml::table* const root = reader.parse(document, path);
     if (!root) refuse("%s has a mistake there: nothing in it counts.\n", path);
     return root;
 }

@@ -80,11 +80,4 @@ xstring_view without_mark(const xstring_view& text) {
     return {text.data + mark.length, text.length - mark.length};
 }
 
-bool read_text_file(const xstring& path, xstring& text) {
-    if (!read_file(path, text)) return false;
-    const xstring_view content = without_mark(text);
-    if (content.length < text.length) text = xstring(content);
-    return true;
-}
-
 }  // namespace vor::util

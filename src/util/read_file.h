@@ -24,7 +24,4 @@ int open_to_read(const adt::string::xstring& path);
 // Some editors begin a text file with a byte order mark; it belongs to nothing in there.
 adt::string::xstring_view without_mark(const adt::string::xstring_view& text);
 
-// A text file without its byte order mark.
-[[nodiscard]] bool read_text_file(const adt::string::xstring& path, adt::string::xstring& text);
-
 }  // namespace vor::util
