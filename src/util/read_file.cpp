@@ -18,7 +18,7 @@ using adt::string::xstring_view;
 
 namespace {
 
-// Reading may end because memory runs out.
+// Closes itself: reading may end with an exception, when memory runs out.
 struct open_file {
     explicit open_file(const xstring& path) : number(open_to_read(path)) {}
     ~open_file() {

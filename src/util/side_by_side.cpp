@@ -15,8 +15,8 @@ namespace vor::util {
 static threshold waits_at_once{"waits for the device at once", 16, 2};
 static threshold worth_threads{"microseconds of waiting worth threads", 3000, 0};
 
-// A stack counts whole, and the system's library keeps it for the next thread: statements would
-// lack what several of them take from little memory.
+// The whole stack of a thread counts as used memory, also when it has ended: the C library keeps it
+// for the next one. Where there is little memory, statements would lack what several of them take.
 constexpr u64 memory_for_a_thread = 64ul << 20;
 
 void side_by_side(u64 count, u64 threads, const std::function<void(u64)>& work) {
