@@ -63,7 +63,9 @@ dataset& dataset::operator=(dataset b) noexcept {
 }
 
 void dataset::clear() {
-    if (blocks.size && blocks[0].capacity * sizeof(val) > util::usable_memory() / 256) {
+    u64 cells = 0;
+    for (const adt::vector<val>& block : blocks) cells += block.capacity;
+    if (cells * sizeof(val) > util::usable_memory() / 256) {
         *this = dataset();
         util::trim_memory();
     }

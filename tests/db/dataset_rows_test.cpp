@@ -8,6 +8,7 @@
 
 #include "db/sets.h"
 #include "db/val_sort.h"
+#include "util/process.h"
 
 using namespace vor::db::disk;
 using vor::adt::vector;
@@ -213,6 +214,15 @@ TEST(dataset_rows, join_v_wants_the_same_types) {
     set = none;
     EXPECT_TRUE(set.join_v(other));
     EXPECT_EQ(show(set), "c|1:2");
+}
+
+// Whichever of them brought most of it.
+TEST(dataset_rows, large_joined_sets_give_their_memory_back) {
+    dataset set = table({"a"}, {{val(1)}}), large = table({"a"}, {});
+    large.resize(vor::util::usable_memory() / 256 / sizeof(val) + 1, 1);
+    ASSERT_TRUE(set.join_v(std::move(large)));
+    set.clear();
+    EXPECT_EQ(set.lines.capacity, 0u);
 }
 
 TEST(dataset_rows, join_h) {
