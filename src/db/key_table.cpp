@@ -11,7 +11,7 @@ key_table::key_table(u64 width) : width(width) {
     make_room(256);
 }
 
-// What is never used counts as used memory, too: not one slot more.
+// Not one slot more: spare ones count as used memory, too.
 void key_table::make_room(u64 size) {
     slots.reserve_exact(size);
     hashes.reserve_exact(size);

@@ -66,7 +66,7 @@ bool compare(col_op op, col& a, Left left, const col& b, Right right) {
     }
 }
 
-// A division by 0 gives NULL: that is nothing for here.
+// A division by 0 gives NULL, so whatever may be one is left to the general way.
 bool compute(col_op op, col& a, const col& b) {
     constexpr doubles read;
     switch (op) {

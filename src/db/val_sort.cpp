@@ -157,8 +157,8 @@ private:
 
 }  // namespace
 
-// Datetimes of one second and large numbers side by side differ in the second digit alone. What has
-// one digit gives it twice: the even factor lets none of its bits get lost.
+// Datetimes of one second and large numbers side by side differ in the second digit alone. Values
+// that have only one give it twice: times an odd number in all, so that different ones stay so.
 u64 distinct_bits(const val& v) {
     return digit_of(v, 0).bits + digit_of(v, 1).bits * 0x9E3779B97F4A7C14;
 }
