@@ -75,7 +75,7 @@ input line_reader::find(xstring& line) {
     for (;;) {
         const u64 left = buffer.length - searched;
         const void* feed = left ? std::memchr(buffer.data + searched, '\n', left) : nullptr;
-        if (feed || (at_end && !typed && begin < buffer.length)) {
+        if (feed || (at_end && !needs_feed && begin < buffer.length)) {
             const u64 end = feed ? static_cast<const char*>(feed) - buffer.data : buffer.length;
             line.resize(0);
             if (std::exchange(cut, false))
@@ -119,6 +119,10 @@ bool line_reader::fill() {
     do {
         got = read(STDIN_FILENO, buffer.data + had, read_length);
     } while (got < 0 && errno == EINTR);
+    if (got < 0) {
+        std::printf("execute failed! the rest can't be read: %s.\n", std::strerror(errno));
+        needs_feed = true;
+    }
     buffer.resize(had + (got > 0 ? got : 0));
     cut |= may_be_cut(got);
     return got > 0;

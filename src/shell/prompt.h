@@ -17,8 +17,8 @@ enum class input { line, end, interrupted };
 // flushed before a wait for more.
 //
 // No line runs in part. The last one of a file or a pipe may do without its line feed; what is
-// typed without one is dropped. Where a terminal has cut a line, the user is told so and an empty
-// one comes. One that doesn't fit into the memory is the last.
+// typed without one, or comes before a failed read, is dropped. Where a terminal has cut a line,
+// the user is told so and an empty one comes. One that doesn't fit into the memory is the last.
 class line_reader {
 public:
     // With a flag that signal handlers set, there are no more lines as soon as one of them has run.
@@ -36,8 +36,8 @@ private:
     static constexpr std::sig_atomic_t no_signal = 0;
 
     const volatile std::sig_atomic_t& signalled;
-    const bool typed = isatty(STDIN_FILENO);
-    bool cut = false;  // by the terminal, the line that is coming
+    bool needs_feed = isatty(STDIN_FILENO);  // the last line, too
+    bool cut = false;                        // by the terminal, the line that is coming
     adt::string::xstring buffer;
     u64 begin = 0;  // what lies before has been handed out
     bool at_end = false;

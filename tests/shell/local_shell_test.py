@@ -7,6 +7,7 @@ import random
 import re
 import shutil
 import signal
+import socket
 import subprocess
 import tempfile
 import termios
@@ -123,6 +124,15 @@ class LocalShellTest(unittest.TestCase):
             self.assertNotIn('execute time', printed)
         self.assertNotIn('execute', self.run_typed('delete from t' + end_of_input * 2))
         self.assertIn('| 2 |', self.run_session('select count(a) as n from t'))
+
+    def test_no_line_runs_in_part_after_a_failed_read(self):
+        writer, stdin = socket.socketpair()
+        with writer, stdin:
+            stdin.send(b'never read')  # so the writer's end is a failure
+            writer.send(b'create table t (a i32())\ndrop table t')
+            writer.close()
+            self.assertIn('execute failed! the rest', self.run_session(None, stdin=stdin))
+        self.assertIn('| t ', self.run_session('show tables'))
 
     def test_little_memory(self):
         """The table doesn't fit. What does a statement in is told, and small ones always work."""
