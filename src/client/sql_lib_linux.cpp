@@ -25,8 +25,8 @@ namespace client = vor::client;
 namespace disk = vor::db::disk;
 namespace wire = vor::wire;
 
-// Another variable of these names in the application must not take their place. Who reads these
-// still finds them here: no linker copies thread-local variables into a program.
+// Protected: the library keeps to these two though the application may have variables of the same
+// names. Applications can read them all the same, since no linker copies thread-local variables.
 __thread int sd = -1;
 __thread char* buf = nullptr;
 asm(".protected sd, buf");

@@ -183,7 +183,7 @@ void event_loop::let_signals_kill() {
     std::puts(
         "statements are still running: another signal ends the server at once. Nothing that was "
         "answered is lost.");
-    const bool is_first = ::getpid() == 1;  // of a container: what it doesn't handle passes it by
+    const bool is_first = ::getpid() == 1;  // of a container: only a handler ends it
     for (const int signal : {SIGINT, SIGTERM})
         std::signal(signal, is_first ? end_at_once : SIG_DFL);
     pthread_sigmask(SIG_UNBLOCK, &ending, nullptr);

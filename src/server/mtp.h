@@ -63,8 +63,8 @@ public:
     static constexpr u32 max_slots = 65535;
 
     // epfd: the event set that connections are added to; without one the caller knows himself when
-    // to call cp. patience: how long a client may take nothing of its reply. After an outage of the
-    // network, it can take as long again before the kernel sends on.
+    // to call cp. patience: how long a client may take nothing of its reply. The kernel may send on
+    // only after twice the time that the network was away.
     mtp(int mode, u32 threads, int epfd = -1, clock::duration patience = std::chrono::minutes(1));
     // Waits for the requests that are being handled; those still queued are discarded.
     ~mtp();

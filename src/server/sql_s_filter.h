@@ -89,7 +89,7 @@ private:
     static bool pack_result(const db::disk::dataset& result, xstring& reply);  // false: too long
 
     sql_session& session;
-    std::optional<db::sql::sql> engine;  // new with each login: it remembers the last statement
+    std::optional<db::sql::sql> engine;  // new at each login: it notes how long statements take
 };
 
 class sql_s_packer : public outmerge_filter {};

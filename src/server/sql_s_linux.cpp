@@ -34,7 +34,7 @@ void install_handlers() {
     for (const int fault : {SIGSEGV, SIGABRT, SIGILL}) std::signal(fault, sig_exit);
     std::signal(SIGPIPE, SIG_IGN);
     std::signal(SIGTTIN, SIG_IGN);  // in a terminal's background, reading its input only fails
-    std::signal(SIGCHLD, SIG_IGN);  // a container gives its first process others' children
+    std::signal(SIGCHLD, SIG_IGN);  // a container's first process gets the children of others
     std::atexit(at_exit);
 }
 
