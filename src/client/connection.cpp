@@ -11,6 +11,7 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
+#include <new>
 
 #include "db/wire.h"
 
@@ -112,7 +113,7 @@ received receive(int sd, std::span<char> buffer, xstring& reply) {
 }
 
 login log_in(int sd, std::span<char> buffer, const xstring_view& user,
-             const xstring_view& password) {
+             const xstring_view& password) try {
     if (!send_all(sd, wire::login_frame(user, password))) return login::not_sent;
     xstring reply;
     const received result = receive(sd, buffer, reply);
@@ -120,6 +121,9 @@ login log_in(int sd, std::span<char> buffer, const xstring_view& user,
     if (result != received::reply || wire::payload_of(reply).length == 0)
         return login::malformed_reply;
     return wire::is_done(wire::payload_of(reply)) ? login::accepted : login::refused;
+} catch (const std::bad_alloc&) {  // it would end a C program
+    errno = ENOMEM;
+    return login::not_sent;
 }
 
 }  // namespace vor::client

@@ -83,10 +83,8 @@ inline xstring statement_frame(const xstring_view& text) {
     return frame;
 }
 
-inline xstring close_frame() {
-    xstring frame;
-    append_u32(frame, close_mark);
-    return frame;
+inline xstring_view close_frame() {
+    return {"\xFF\xFF\xFF\xFF", 4};
 }
 
 // A reply without a result set.

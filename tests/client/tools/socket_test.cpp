@@ -56,4 +56,11 @@ TEST(socket, lost_peers_are_reported) {
     close(ends[0]);
 }
 
+#ifndef __SANITIZE_ADDRESS__  // it would end the program
+TEST(socket, login_that_exceeds_the_memory_is_an_error) {
+    EXPECT_EQ(client::log_in(-1, {}, {"", u64{1} << 62}, ""), client::login::not_sent);
+    EXPECT_EQ(errno, ENOMEM);
+}
+#endif
+
 }  // namespace
