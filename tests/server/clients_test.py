@@ -104,7 +104,7 @@ class ClientsTest(ServerTest):
         times = []
         for _ in range(40):
             start = time.monotonic()
-            client.run('select seq(8190) as n')
+            client.run('select seq(4100) as n')  # a little more than one write takes
             times.append(time.monotonic() - start)
         self.assertLess(sorted(times)[20], 0.03)
 
