@@ -91,6 +91,7 @@ constexpr struct {
     {"exists", "==", "exists stands behind all conditions, without && or where in front of it"},
     // Whatever was found: the word in front of it was read as a column's name.
     {"", "==", "exists stands behind all conditions, without && or where in front of it", "exists"},
+    {"", "==", "unequal is !=, and not stands only in front of in and exists", "not"},
     {"", "by", "what is computed comes first, as in group sum(a) as b by c", "by"},
     {"", "from", "distinct stands behind the select: all_each on distinct", "distinct"},
 };
