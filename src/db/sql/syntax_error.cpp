@@ -192,7 +192,15 @@ xstring explain_syntax(const xstring_view& text, const char* at) {
     xstring out = found.length ? ", at \"" + xstring(found) + '"'
                                : xstring(at == end ? ", at the end" : ", at a blank");
     const xstring advice = hint(text, at, found, expected);
-    if (advice.length) return out.append(": ").append(advice);
+    if (advice.length) {
+        out.append(": ").append(advice);
+        const bool names_step =
+            std::strstr(advice.data, "inner on") || std::strstr(advice.data, "exists stands");
+        // What a delete or update can't have behind it, a select in its where can.
+        if (names_step && (begins(text, "delete") || begins(text, "update")))
+            out.append(", here within a in (select a, b from t ...)");
+        return out;
+    }
     const u64 shown = std::min(expected.size, most_expected);
     for (u64 i = 0; i < shown; ++i) {
         out.append(i == 0 ? ": expected " : i + 1 == expected.size ? " or " : ", ");
