@@ -94,6 +94,9 @@ constexpr struct {
     {"", "==", "unequal is !=, and not stands only in front of in and exists", "not"},
     {"", "by", "what is computed comes first, as in group sum(a) as b by c", "by"},
     {"", "from", "distinct stands behind the select: all_each on distinct", "distinct"},
+    {"", "from", "in front of from, something is missing: it was read as a column's name", "from"},
+    {"", "a type such as i32() or string16()", "the word column is left out", "column"},
+    {"", ";", "the word column is left out", "column"},
 };
 
 // What the second line of a statement begins with, where it may have one.
