@@ -154,6 +154,8 @@ xstring hint(const xstring_view& text, const char* at, const xstring_view& found
     if (has_letters && algorithm::str::is_digit(*found.data) && !expects("a text in double quotes"))
         return "a name with a digit in front stands in [ ]";
     if (at != text.data && at[-1] == '\\' && expects("x")) return "a backslash is \\\\";
+    if (at != text.data + text.length && u8(*at) >= 0x80)
+        return "names with such letters stand in [ ], and a blank or quote may only look like one";
     if (last == "select" && !expects("an expression"))
         return "a select is no value: it stands behind in, any or all";
     // In a where, only 1 < a <= 5 begins with a value.
