@@ -128,12 +128,14 @@ xstring hint(const xstring_view& text, const char* at, const xstring_view& found
     const auto expects = [&](const xstring_view& word) {
         return std::find(expected.begin(), expected.end(), word) != expected.end();
     };
-    if (at != text.data + text.length && *at == '\r')
-        return "lines must end with a line feed alone, without a carriage return";
-    if (at != text.data + text.length && *at == 0)
-        return "the statement's length must leave out the zero byte behind it";
+    // The sign there, the one in front of it, and the last one in front that is no blank.
     const char* before = at;
     while (before != text.data && u8(before[-1]) <= ' ') --before;
+    const char here = at != text.data + text.length ? *at : ' ';
+    const char previous = at != text.data ? at[-1] : ' ';
+    const char last_sign = before != text.data ? before[-1] : ' ';
+    if (here == '\r') return "lines must end with a line feed alone, without a carriage return";
+    if (here == 0) return "the statement's length must leave out the zero byte behind it";
     const xstring lower = in_lower_case(found), last = in_lower_case(word_before(text, before));
     const bool goes_on = std::any_of(std::begin(later_lines), std::end(later_lines),
                                      [&](const auto& word) { return begins(lower, word); });
@@ -145,28 +147,28 @@ xstring hint(const xstring_view& text, const char* at, const xstring_view& found
             (!habit.behind.length || last == habit.behind))
             return xstring(habit.hint);
     if (begins(found, "--")) return "comments begin with # or //";
-    if (begins(found, ">") && at != text.data && at[-1] == '<') return "unequal is !=";
-    if (before != text.data && before[-1] == ';' && !expects("\"") && !expects("commit"))
+    if (begins(found, ">") && previous == '<') return "unequal is !=";
+    if (last_sign == ';' && !expects("\"") && !expects("commit"))
         return "only one statement at a time";
-    if (expects("'") || (at != text.data && at[-1] == '\'')) return "texts stand in double quotes";
+    if (expects("'") || previous == '\'') return "texts stand in double quotes";
     const bool has_letters =
         std::any_of(found.data, found.data + found.length, algorithm::str::is_alphet);
     if (has_letters && algorithm::str::is_digit(*found.data) && !expects("a text in double quotes"))
         return "a name with a digit in front stands in [ ]";
-    if (at != text.data && at[-1] == '\\' && expects("x")) return "a backslash is \\\\";
-    if (at != text.data + text.length && u8(*at) >= 0x80)
+    if (previous == '\\' && expects("x")) return "a backslash is \\\\";
+    if (u8(here) >= 0x80)
         return "names with such letters stand in [ ], and a blank or quote may only look like one";
     if (last == "select" && !expects("an expression"))
         return "a select is no value: it stands behind in, any or all";
     // In a where, only 1 < a <= 5 begins with a value.
     const bool has_value_first =
         (expects("<=") || expects(">=")) && !expects("==") && !expects("!=");
-    const bool wants_its_column = before != text.data && std::strchr("<>=", before[-1]) &&
-                                  expects("a column's name") && !expects("a value");
+    const bool wants_its_column =
+        std::strchr("<>=", last_sign) && expects("a column's name") && !expects("a value");
     if (has_value_first || wants_its_column)
         return "a column stands first, as in a > 5; what is computed goes behind: inner on ...";
     // Behind "string" a number is missing, in front of "date()" a column's name.
-    const bool is_called = at != text.data && found.length && *found.data == '(' && is_word(at[-1]);
+    const bool is_called = here == '(' && is_word(previous);
     const bool wants_type = expects("16") || expects("a type such as i32() or string16()");
     if (is_called && !expects("(") && !wants_type)
         return match_fn_name(word_before(text, at).data, at) == at
