@@ -88,10 +88,13 @@ constexpr struct {
     {"is", "==", "no column takes NULL"},
     {"having", "order", "having is inner on"},
     {"where", "order", "where stands right behind the table; further back it is inner on"},
+    {"join", "on", "the other table is a select: join (select * from u on id == uid)"},
+    {"values", "(", "an insert names its columns: insert into t (a, b) values (1, 2)"},
     {"exists", "==", "exists stands behind all conditions, without && or where in front of it"},
-    // Whatever was found: the word in front of it was read as a column's name.
+    // Whatever was found behind these words. Most were read as a column's name.
     {"", "==", "exists stands behind all conditions, without && or where in front of it", "exists"},
     {"", "==", "unequal is !=, and not stands only in front of in and exists", "not"},
+    {"", "(", "the other table is a select: join (select * from u on id == uid)", "join"},
     {"", "by", "what is computed comes first, as in group sum(a) as b by c", "by"},
     {"", "from", "distinct stands behind the select: all_each on distinct", "distinct"},
     {"", "from", "in front of from, something is missing: it was read as a column's name", "from"},
