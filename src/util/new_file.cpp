@@ -81,10 +81,10 @@ bool is_output(const struct stat& file) {
            output.st_ino == file.st_ino;
 }
 
+// Only root can give a file to somebody else, but everybody to a group of his.
 void take_over(const struct stat& old, int fd) {
-    struct stat fresh;
-    if (::fstat(fd, &fresh) == 0 && (fresh.st_uid != old.st_uid || fresh.st_gid != old.st_gid))
-        (void)!::fchown(fd, old.st_uid, old.st_gid);
+    (void)!::fchown(fd, uid_t(-1), old.st_gid);
+    (void)!::fchown(fd, old.st_uid, gid_t(-1));
     (void)::fchmod(fd, old.st_mode & 07777);
 }
 

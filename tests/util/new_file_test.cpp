@@ -1,12 +1,14 @@
 #include "util/new_file.h"
 
 #include <fcntl.h>
+#include <grp.h>
 #include <gtest/gtest.h>
 #include <linux/filter.h>
 #include <linux/seccomp.h>
 #include <sys/prctl.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <cstddef>
@@ -80,6 +82,26 @@ TEST_F(a_new_file, keeps_links_and_rights_of_the_one_it_replaces) {
     new_file first;
     ASSERT_TRUE(first.open("latest", old::goes) && first.write("y", 1) && first.finish());
     EXPECT_EQ(content("elsewhere/first"), "y");
+}
+
+// Two members of a group write the same report in turn.
+TEST_F(a_new_file, stays_with_the_group_of_the_one_it_replaces) {
+    if (::geteuid() != 0) GTEST_SKIP() << "needs several users";
+    static constexpr uid_t ann = 65533, bob = 65534;
+    static constexpr gid_t team = 65532;
+    std::ofstream("report") << "ann's";
+    ASSERT_EQ(::chown("report", ann, team) + ::chmod("report", 0660) + ::chmod(".", 0777), 0);
+    const auto work = [] {
+        new_file file;
+        return ::setgroups(1, &team) == 0 && ::setgid(bob) == 0 && ::setuid(bob) == 0 &&
+               file.open("report", old::goes) && file.write("bob's", 5) && file.finish();
+    };
+    EXPECT_EXIT(std::exit(!work()), testing::ExitedWithCode(0), "");
+    struct stat now;
+    ASSERT_EQ(::stat("report", &now), 0);
+    EXPECT_EQ(content("report"), "bob's");
+    EXPECT_EQ(now.st_gid, team);
+    EXPECT_EQ(now.st_mode & 0777, 0660u);
 }
 
 TEST_F(a_new_file, is_appended_or_written_to_a_device_at_once) {
