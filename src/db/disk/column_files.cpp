@@ -13,6 +13,7 @@
 
 #include "algorithm/str.h"
 #include "disk_adt/rec_file.h"
+#include "util/new_file.h"
 #include "util/side_by_side.h"
 
 namespace vor::db::disk {
@@ -253,6 +254,26 @@ void mark_unfinished(const xstring& path, bool on) {
     if (on == is_unfinished(path) || ::stat(path.data, &there) != 0) return;
     const u32 rights = there.st_mode & 07777;
     (void)::chmod(path.data, on ? (rights | unfinished) & ~S_IWOTH : rights & ~unfinished);
+}
+
+static bool is_mine(const struct stat& file) {
+    const uid_t me = ::geteuid();
+    return me == 0 || me == file.st_uid;
+}
+
+bool can_be_emptied(const xstring& dir) {
+    struct stat there;
+    // EPERM: some containers forbid the question.
+    if (::faccessat(AT_FDCWD, dir.data, W_OK, AT_EACCESS) != 0 && errno != EPERM) return false;
+    if (::stat(dir.data, &there) != 0) return false;
+    errno = EPERM;
+    return !(there.st_mode & S_ISVTX) || is_mine(there);
+}
+
+bool can_be_moved(const xstring& path) {
+    struct stat there;
+    return ::stat(path.data, &there) == 0 &&
+           (is_mine(there) || can_be_emptied(util::directory_of(path)));
 }
 
 static bool remove_tree(int dir, const char* name) {

@@ -87,6 +87,12 @@ inline constexpr u32 unfinished = 01000;
 bool is_unfinished(const xstring& path);
 void mark_unfinished(const xstring& path, bool on);
 
+// Root may have made some of the files, and in a directory like /tmp only its owner can move and
+// remove those of others. Whether this process can do it to all that lies there, and to this file
+// or directory itself. False: errno tells why.
+bool can_be_emptied(const xstring& dir);
+bool can_be_moved(const xstring& path);
+
 // Removes a directory with everything in it, asking for no memory. True when it is gone.
 bool remove_tree(const xstring& path);
 

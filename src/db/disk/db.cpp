@@ -55,11 +55,9 @@ adt::vector<xstring> finished_tables(const xstring& dir) {
         dir, [](const xstring& path) { return catalogue::exists(path) && !is_unfinished(path); });
 }
 
-// Root may have made a table's directory. Emptying it, or moving it to another folder, takes the
-// right to write into it.
 bool can_go(const xstring& dir, const xstring& table) {
     const xstring path = path_of(dir, table);
-    return !usable_table_name(table) || ::faccessat(AT_FDCWD, path.data, W_OK, AT_EACCESS) == 0 ||
+    return !usable_table_name(table) || (can_be_emptied(path) && can_be_moved(path)) ||
            errno == ENOENT || util::report_errno(path);
 }
 
@@ -329,6 +327,7 @@ bool db::exchange_with(db& other) {
     for (auto at = other.tables.begin(); at; at = other.tables.next(at)) {
         if (!tables.find(at->value.first) && !is_free(at->value.first)) return false;
     }
+    if (!can_be_moved(path_of(dir, "meta"))) return util::report_errno(dir);
     for (auto at = tables.begin(); at; at = tables.next(at))
         if (!can_go(dir, at->value.first)) return false;
     const xstring restored = restored_in(dir);

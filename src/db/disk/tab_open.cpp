@@ -149,6 +149,7 @@ void tab::find_faults() {
 
 bool tab::change_columns(catalogue_op code, const xstring& column,
                          const std::function<bool(u64 slot)>& work) {
+    if (code != catalogue_op::make && !can_be_emptied(dir)) return util::report_errno(dir);
     const u64 last_id = now_id();
     const bool was_open = is_open();
     bool closed = meta->is_half_way();

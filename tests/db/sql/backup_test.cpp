@@ -226,6 +226,39 @@ TEST(backup, stays_away_when_an_old_table_cannot_be_moved) {
     EXPECT_EQ(seteuid(me), 0);
 }
 
+// In a folder like /tmp nobody can remove the files of others. A change that has begun to would
+// keep the table or the whole database closed.
+TEST(backup, and_changes_of_files_are_refused_where_they_belong_to_others) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs several users";
+    engine e(false);
+    const auto open_to_all = [] {
+        ASSERT_EQ(chmod(".", 01777), 0);
+        for (const auto& entry : std::filesystem::recursive_directory_iterator("."))
+            ASSERT_EQ(chmod(entry.path().c_str(), 01777), 0);
+    };
+    std::filesystem::create_directory("qdb");
+    open_to_all();
+    for (const uid_t owner : {65534, 0}) {  // of the tables
+        ASSERT_EQ(seteuid(owner), 0);
+        e.open();
+        for (const char* s : {"create table t (a i8(), b i8())",
+                              "insert into t (a, b) values (1, 2)", "backup path += \"b.gz\""})
+            ASSERT_EQ(e.run(s), "ok");
+        e.close();
+        if (owner == 0) open_to_all();
+        ASSERT_EQ(seteuid(65534), 0);
+        e.open();
+        for (const char* s : {"restore path = \"b.gz\"", "truncate table t", "alter table t drop b",
+                              "drop table t"}) {
+            EXPECT_EQ(e.run(s).substr(0, 7), owner ? "ok" : "refused") << s;
+            e.reopen();
+            EXPECT_TRUE(owner || e.run("select * from t") == "a|b: 1|2") << s;
+        }
+        e.close();
+        ASSERT_EQ(seteuid(0), 0);
+    }
+}
+
 // Scripts are named after their tables, and a file name holds half of such a name.
 TEST(backup, of_long_names) {
     engine e;
