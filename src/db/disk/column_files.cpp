@@ -22,9 +22,10 @@ using algorithm::str::ends_with;
 
 namespace {
 
-constexpr const char* suffixes[] = {".dt", ".dt.undo.log", ".iu", ".iu.undo.log",
-                                    ".ix", ".ix.undo.log", ".us", ".us.undo.log",
-                                    ".ih", ".ih.undo.log"};
+constexpr const char* suffixes[] = {
+    ".dt", ".dt.undo.log", ".dt.undo.log.bak", ".iu", ".iu.undo.log", ".iu.undo.log.bak",
+    ".ix", ".ix.undo.log", ".ix.undo.log.bak", ".us", ".us.undo.log", ".us.undo.log.bak",
+    ".ih", ".ih.undo.log"};
 
 constexpr const char* tree_index[] = {".iu", ".iu.undo.log", ".ix", ".ix.undo.log"};
 
@@ -49,7 +50,7 @@ bool rename_if_there(const xstring& from, const xstring& to) {
            (errno == ENAMETOOLONG && !disk_adt::file_exists(from));
 }
 
-// Renames from + suffix + tail to to + suffix + new tail for all ten suffixes, or for none.
+// Renames from + suffix + tail to to + suffix + new tail for all suffixes, or for none.
 bool rename_all(const xstring& from, const char* tail, const xstring& to, const char* new_tail) {
     u64 done = 0;
     for (const char* suffix : suffixes) {

@@ -3,7 +3,9 @@
 // All files of a column carry its path prefix (database directory / table / column) and a suffix:
 //
 //   .dt .us   row tree: records, free slots           .ix .iu   ordered index: records, free slots
-//   .ih       direct-mapped index                     each of them + ".undo.log"
+//   .ih       direct-mapped index
+//
+// and each of them + ".undo.log", which is called ".undo.log.bak" while it is replayed.
 //
 // Two more endings come and go:
 //   .will_delete   the files of a column that is being replaced
@@ -36,7 +38,7 @@ bool usable_table_name(const xstring_view& name);
 
 xstring path_of(const xstring_view& dir, const xstring_view& name);
 
-// A missing file is no error in any of these: a column has only some of the ten.
+// A missing file is no error in any of these: a column has only some of them.
 namespace column_files {
 
 // False when a file that exists couldn't be renamed: those already moved have then been moved back.

@@ -249,6 +249,8 @@ TEST_F(columns_test, repairs_what_was_interrupted) {
          "1:1,x"},
         {"drop: the slot is free", record(3, 1, "b", ""),
          [](const std::string& t) { write(t + "/meta", 282, std::string(256, 0)); }, "1:1"},
+        {"drop: it was given up, as its undo log could not be replayed", record(3, 1, "b", ""),
+         [](const std::string& t) { std::ofstream(t + "/b.dt.undo.log.bak") << "\x8"; }, "1:1"},
         {"modify: the old files wait aside", record(4, 0, "", i32_unique),
          [](const std::string& t) {
              write(t + "/meta", 256, std::string("\3\1\0", 3));
