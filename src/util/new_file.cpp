@@ -88,14 +88,6 @@ void take_over(const struct stat& old, int fd) {
     (void)::fchmod(fd, old.st_mode & 07777);
 }
 
-bool sync_directory(const xstring& path) {
-    const int fd = ::open(path.data, O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    if (fd < 0) return true;  // it may be closed to readers
-    const bool done = ::fsync(fd) == 0 || errno == EINVAL;
-    ::close(fd);
-    return done;
-}
-
 // Answers the descriptor, or -1; the name is empty when the file has none.
 int open_beside(const xstring& directory, xstring& name) {
     int fd = -1;
@@ -116,6 +108,14 @@ xstring directory_of(const xstring& path) {
     const void* slash = ::memrchr(path.data, '/', path.length);
     if (!slash) return ".";
     return {path.data, u64(static_cast<const char*>(slash) - path.data) + 1};
+}
+
+bool sync_dir(const xstring& directory) {
+    const int fd = ::open(directory.data, O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (fd < 0) return errno == EACCES;  // closed to readers
+    const bool done = ::fsync(fd) == 0 || errno == EINVAL;
+    ::close(fd);
+    return done;
 }
 
 int open_unnamed(const xstring& directory) {
@@ -224,7 +224,7 @@ bool new_file::finish(bool synced) {
     if (synced && ::fsync(fd) != 0 && errno != EINVAL) return fail();  // EINVAL: a device or a pipe
     if (place.length && !take_name()) return fail();
     if (::close(std::exchange(fd, -1)) != 0) return fail();
-    return !synced || place.length == 0 || sync_directory(directory) || fail();
+    return !synced || place.length == 0 || sync_dir(directory) || fail();
 }
 
 bool new_file::take_name() {

@@ -17,6 +17,11 @@ namespace vor::util {
 
 adt::string::xstring directory_of(const adt::string::xstring& path);
 
+// What a directory says about its files is on the device: their names, not their content. True,
+// too, where the file system knows nothing to sync, as that of folders shared with a virtual
+// machine.
+[[nodiscard]] bool sync_dir(const adt::string::xstring& directory);
+
 // A file without a name on the disk of that directory, to read and write: its descriptor, or -1.
 int open_unnamed(const adt::string::xstring& directory);
 

@@ -199,12 +199,6 @@ adt::vector<xstring> columns_in(const xstring& dir) {
     return found;
 }
 
-// EINVAL: the file system knows nothing to sync, as that of folders shared with a virtual machine.
-bool sync_dir(const xstring& dir) {
-    const dir_handle handle(::opendir(dir.data));
-    return handle && (::fsync(::dirfd(handle.get())) == 0 || errno == EINVAL);
-}
-
 // All are on their way before the first is waited for.
 bool sync_files(const adt::vector<xstring>& dirs, const char* end) {
     adt::vector<xstring> files;

@@ -19,6 +19,7 @@
 
 #include "adt/vector.h"
 #include "adt/xstring.h"
+#include "util/new_file.h"
 
 namespace vor::db::disk {
 
@@ -76,9 +77,8 @@ using dir_handle = std::unique_ptr<DIR, close_dir>;
 // The columns whose rows or index lie there, some of them twice.
 adt::vector<xstring> columns_in(const xstring& dir);
 
-// What the directory says about its files is on the device: their names, not their content.
-bool sync_dir(const xstring& dir);
-// So are the files whose names end so.
+using util::sync_dir;
+// The directory and its files whose names end so are on the device.
 bool sync_files(const xstring& dir, const char* end);
 bool sync_files(const adt::vector<xstring>& dirs, const char* end);
 
