@@ -159,7 +159,9 @@ bool sql::exec_from_path(const xstring& path) {
     util::new_file copy;  // somebody may change the file meanwhile
     if (is_long ? !util::copy_file(path, database.path(), copy) : !util::read_file(path, text))
         return util::refuse("open file '%.*s' failed\n", path);
-    return exec_from_str(util::without_mark(is_long ? copy.content() : xstring_view(text)));
+    const xstring_view script = is_long ? copy.content() : xstring_view(text);
+    if (is_long && !script.data) return util::report_errno(path);
+    return exec_from_str(util::without_mark(script));
 }
 
 }  // namespace vor::db::sql

@@ -116,13 +116,14 @@ void restore_kill::fail_calls_everywhere(const change& c) {
                              call::remove, call::request_memory}) {
         kind = which;
         failed = true;
-        for (n = 1; failed && !HasFailure(); n += 1 + n / 16) {
+        for (n = 1; failed && !HasFailure(); n += 1 + n / 64) {
             SCOPED_TRACE("call " + std::to_string(n) + " of kind " + std::to_string(int(which)));
             fresh_copy();
             e.open();
             const std::string answer = e.run(c.statement, one_fails);
             const std::string expected = answer.substr(0, 2) == "ok" ? c.result : old;
             EXPECT_EQ(e.tables(), expected) << answer;
+            EXPECT_EQ(answer.find("script is empty"), answer.npos);
             e.reopen();
             EXPECT_EQ(e.tables() + e.faults(), expected) << answer;
             e.close();
@@ -135,7 +136,11 @@ TEST_F(restore_kill, one_failed_call) {
 }
 
 TEST_F(restore_kill, one_failed_call_in_a_load) {
-    fail_calls_everywhere(load);
+    for (const bool is_long : {false, true}) {
+        set_sizes({"script in memory"}, is_long);
+        fail_calls_everywhere(load);
+    }
+    set_sizes({"script in memory"}, false);
 }
 
 TEST_F(restore_kill, an_old_table_that_cant_be_moved) {
