@@ -50,7 +50,7 @@ bool tab::install(adt::vector<content>& contents, u64 last_id) {
         return true;
     });
     if (!done) return false;
-    // They are in place, or the repair needs them: it may be left to do before the first was.
+    // The new files are in place, or the repair will put them there: their builders leave them.
     for (const content& c : contents) c.built->keep();
     for (auto at = columns.begin(); at; at = columns.next(at))
         at->value.second->field->last_id = last_id;
