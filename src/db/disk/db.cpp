@@ -38,6 +38,12 @@ bool refuse_to_open(const xstring& fault) {
     return util::refuse("%.*s: the database is not open.\n", fault);
 }
 
+// From the moment on at which the directory of the other database is called so, its content takes
+// the place of this one's, whatever happens: opening ends what is left to do.
+xstring restored_in(const xstring& dir) {
+    return path_of(dir, "meta.restored");
+}
+
 // The directories that are called like a table and for which it holds.
 template <class condition>
 adt::vector<xstring> tables_in(const xstring& dir, condition holds) {
@@ -125,6 +131,7 @@ bool db::open() {
             std::printf("%s/meta is made anew from the tables' directories.\n", dir.data);
     }
     if (!keep_others_out() || !finish_exchange()) return false;
+    remove_tree(restored_in(dir));
     if (!log->open(path_of(dir, "meta.undo.log")))
         return util::refuse(
             "the database '%.*s' is not open: its last statements can't be repeated.\n", dir);
@@ -315,12 +322,6 @@ bool db::sync() {
     return sync_files(all, "") || util::report_errno(dir);
 }
 
-// From the moment on at which the directory of the other database is called so, its content takes
-// the place of this one's, whatever happens: opening ends what is left to do.
-static xstring restored_in(const xstring& dir) {
-    return path_of(dir, "meta.restored");
-}
-
 bool db::exchange_with(db& other) {
     const std::scoped_lock hold(lock, other.lock);
     if (!is_open() || !other.is_open()) return false;
@@ -358,11 +359,8 @@ bool db::exchange_with(db& other) {
 // Every step may be repeated after a kill. The new catalogue comes last: without it, all is done.
 bool db::finish_exchange() {
     const xstring from = restored_in(dir), away = workshop();
-    if (!catalogue::exists(from)) {
-        if (errno != ENOENT) return refuse_to_open(from + ": " + std::strerror(errno));
-        remove_tree(from);
-        return true;
-    }
+    if (!catalogue::exists(from))
+        return errno == ENOENT || refuse_to_open(from + ": " + std::strerror(errno));
 
     const auto move = [](const xstring& from, const xstring& to) {
         return std::rename(from.data, to.data) == 0 || errno == ENOENT;
@@ -394,7 +392,6 @@ bool db::finish_exchange() {
         return util::refuse("the restore goes on when the database is opened again.\n");
     }
     guard = std::move(next_guard);
-    remove_tree(from);
     return true;
 }
 
