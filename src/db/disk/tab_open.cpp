@@ -67,7 +67,9 @@ tab::tab(db& database, const xstring& name, bool is_registered)
     bool ok;
     if (registered) mark_unfinished(dir, false);
     if (!registered && !disk_adt::file_exists(dir)) {
-        ok = ::mkdir(dir.data, 0775 | unfinished) == 0 && slots->create();
+        ok = ::mkdir(dir.data, 0775 | unfinished) == 0;
+        if (ok) mark_unfinished(dir, true);  // mkdir forgets it in some shared folders
+        ok = ok && slots->create();
     } else {
         columns_of_dir files(dir);
         ok = slots->open(files);
