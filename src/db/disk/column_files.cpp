@@ -20,6 +20,12 @@ namespace vor::db::disk {
 
 using algorithm::str::ends_with;
 
+// No file has a name as long as the undo logs of some columns would have aside.
+bool rename_if_there(const xstring& from, const xstring& to) {
+    return std::rename(from.data, to.data) == 0 || errno == ENOENT ||
+           (errno == ENAMETOOLONG && !disk_adt::file_exists(from));
+}
+
 namespace {
 
 constexpr const char* suffixes[] = {
@@ -42,12 +48,6 @@ constexpr const char* fresh = ".new";
 bool usable(const xstring_view& name, u64 limit) {
     if (name.length == 0 || name.length > limit) return false;
     return !std::memchr(name.data, '/', name.length) && !std::memchr(name.data, 0, name.length);
-}
-
-// No file has a name as long as the undo logs of some columns would have aside.
-bool rename_if_there(const xstring& from, const xstring& to) {
-    return std::rename(from.data, to.data) == 0 || errno == ENOENT ||
-           (errno == ENAMETOOLONG && !disk_adt::file_exists(from));
 }
 
 // Renames from + suffix + tail to to + suffix + new tail for all suffixes, or for none.

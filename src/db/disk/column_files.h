@@ -39,6 +39,9 @@ bool usable_table_name(const xstring_view& name);
 
 xstring path_of(const xstring_view& dir, const xstring_view& name);
 
+// False when there is such a file or directory, and it couldn't be renamed.
+bool rename_if_there(const xstring& from, const xstring& to);
+
 // A missing file is no error in any of these: a column has only some of them.
 namespace column_files {
 

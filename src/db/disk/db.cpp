@@ -73,7 +73,7 @@ struct tables_of_dir final : catalogue::owner {
 
     bool move_files(const xstring& from, const xstring& to) override {
         return !usable_table_name(from) || !usable_table_name(to) ||
-               std::rename(path_of(dir, from).data, path_of(dir, to).data) == 0 || errno == ENOENT;
+               rename_if_there(path_of(dir, from), path_of(dir, to));
     }
     // What can't be removed now goes at the next opening.
     bool remove_files(const xstring& name) override {
@@ -362,9 +362,6 @@ bool db::finish_exchange() {
     if (!catalogue::exists(from))
         return errno == ENOENT || refuse_to_open(from + ": " + std::strerror(errno));
 
-    const auto move = [](const xstring& from, const xstring& to) {
-        return std::rename(from.data, to.data) == 0 || errno == ENOENT;
-    };
     const auto synced = [&] { return sync_dir(from) && sync_dir(dir); };
     catalogue before(dir, 0), now(from, 0);
     tables_of_dir old_files(dir), new_files(from);
@@ -376,7 +373,7 @@ bool db::finish_exchange() {
     // Where it can't move, as in a container that has it from its image, it goes at once.
     const auto put_away = [&](const xstring& name) {
         const xstring old = path_of(dir, name);
-        ok = ok && (move(old, path_of(away, name)) || remove_tree(old));
+        ok = ok && (rename_if_there(old, path_of(away, name)) || remove_tree(old));
     };
     // A name that a damaged catalogue has made up may lead anywhere.
     for (const catalogue::slot& old : before.used())
@@ -385,8 +382,8 @@ bool db::finish_exchange() {
     for (const catalogue::slot& table : now.used())
         if (disk_adt::file_exists(path_of(from, table.name))) put_away(table.name);
     for (const catalogue::slot& table : now.used())
-        ok = ok && move(path_of(from, table.name), path_of(dir, table.name));
-    ok = ok && synced() && move(path_of(from, "meta"), path_of(dir, "meta")) && synced();
+        ok = ok && rename_if_there(path_of(from, table.name), path_of(dir, table.name));
+    ok = ok && synced() && rename_if_there(path_of(from, "meta"), path_of(dir, "meta")) && synced();
     if (!ok) {
         util::report_errno(from);
         return util::refuse("the restore goes on when the database is opened again.\n");
