@@ -48,19 +48,15 @@ public:
         adt::vector<u64> kept;
         const u64 said = util::lines_said();
         std::optional<util::muted> told;
-        if (has_told) told.emplace();
         for (u64 i = 0; i < set.rows() && kept.size < needed.most; ++i) {
+            if (has_told && !told) told.emplace();
             const u64 row = needed.from_end ? set.rows() - 1 - i : i;
             const row_scope scope{set, row};
             const u64 coming = std::min(set.rows() - i, needed.most - kept.size);
             bool found;
-            if (!ask(scope, coming, found)) {
-                if (!told) told.emplace();
-            } else if (found == has_any) {
-                kept.push_back(row);
-            }
+            if (ask(scope, coming, found) && found == has_any) kept.push_back(row);
+            has_told |= said != util::lines_said();
         }
-        has_told |= said != util::lines_said();
         if (needed.from_end) std::reverse(kept.begin(), kept.end());
         set.keep(kept);
         return true;
@@ -149,7 +145,7 @@ private:
     const bool has_any = !has_literal(part, "not");
     const node& select = *child(part, r_select);
     const tab* const table = table_in(database, *select.first());
-    bool has_told = false;  // why the select fails, which is the same for all rows
+    bool has_told = false;  // why the select fails, or one in it: the same for all rows
     u64 asked = 0;          // for so many rows
     // For more than these, the values are read.
     u64 few = table ? most_runs() : everything;
