@@ -132,16 +132,15 @@ bool select_exprs(const node& exprs, const row_source& rows, dataset& out,
 
     // What needs no column is there without any row. Where a condition found none, only a count
     // makes one.
-    const auto counts = [](const node* part) { return calls_function(*part, "count"); };
-    const bool is_empty =
-        rows.table && rows.rows() == 0 && std::none_of(shown.begin(), shown.end(), counts);
+    bool is_empty = rows.table && rows.rows() == 0;
     adt::vector<col> columns;
     columns.reserve_exact(shown.size);
     columns.resize(shown.size);
     for (u64 c = 0; c < shown.size; ++c) {
         if (!eval_expr(*shown[c], rows, columns[c])) return false;
-        if (is_empty) columns[c].resize(0);
+        if (is_empty && columns[c].rows()) is_empty = !calls_function(*shown[c], "count");
     }
+    if (is_empty) return out.resize(0, shown.size), true;
     assemble(columns, out);
     return true;
 }
