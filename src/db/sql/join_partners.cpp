@@ -95,9 +95,9 @@ private:
     dataset rows;
 };
 
-// Whether a step leaves the rows of each key as it would without all others, and can't be refused
-// at one of them. columns: what stands in front of it; then what it leaves. A group may: it has the
-// key of the partners among its own, or that is no stored column any more.
+// Whether a step leaves the same rows of a key when those of all others are missing, and can't be
+// refused at one of them. A group does: where the key isn't among its own, no stored column of that
+// name is left, and index_for says no. columns: in front of the step, then behind it.
 bool suits_each_key(const step& next, result_columns& columns) {
     const effect does = next.does();
     const bool looks_at_all =

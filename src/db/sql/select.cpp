@@ -33,7 +33,7 @@ void assemble(adt::vector<col>& columns, dataset& out) {
 }
 
 // What the whole table's totals are enough for: select max(a) + 1, count(b). False for anything
-// else, after a message for what all rows can't change.
+// else, and after a message about what is refused whatever the rows hold.
 bool eval_totals(const node& exprs, const tab& table, const row_scope* outer, dataset& out) {
     if (table.rows() == 0) return false;
     const row_source unread{.table = &table, .unread = true, .scope = outer};

@@ -149,10 +149,10 @@ private:
     u64 asked = 0;          // for so many rows
     // For more than these, the values are read.
     u64 few = table ? most_runs() : everything;
-    xstring name;  // a
-    disk::val_info type;
-    adt::vector<disk::val> values;
-    std::optional<disk::key_table> among;
+    xstring name;                          // of a, in k == a
+    disk::val_info type;                   // of k
+    adt::vector<disk::val> values;         // of k
+    std::optional<disk::key_table> among;  // finds one of them; none: the select runs for each row
 };
 
 }  // namespace
