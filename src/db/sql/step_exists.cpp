@@ -89,12 +89,12 @@ private:
         return true;
     }
 
-    // Reading the values isn't worth it for a small table. Where no other condition leaves most of
-    // them out, it takes twice as long.
+    // For up to so many rows, the select runs sooner than the values are read. Where no other
+    // condition leaves most of these out, for up to twice as many.
     u64 most_runs() const {
         const node* conditions = conditions_of(*select.first());
-        const u64 rows = table->rows() + 1000;
-        return (conditions && conditions->single() ? 2 * rows : rows) / rows_for_a_run;
+        const u64 rows = table->rows() / rows_for_a_run;
+        return conditions && conditions->single() ? 2 * rows : rows;
     }
 
     // Whether k == a holds for equal values, and is never refused.
