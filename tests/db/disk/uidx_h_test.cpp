@@ -112,6 +112,10 @@ TEST(uidx_h, finds_rows_outside_its_range_and_lets_them_go) {
     adt::vector<u64> found;
     EXPECT_TRUE(narrow->by_value().select_ge(7, found));
     EXPECT_EQ(found.size, 2u);
+    const val seven(7);
+    found.resize(0);
+    EXPECT_TRUE(narrow->select_few({&seven, &seven}, {.most = 2}, found));
+    EXPECT_EQ(found.size, 1u);
     EXPECT_FALSE(narrow->insert(4));
     EXPECT_TRUE(narrow->delete_by_id(3));
     EXPECT_TRUE(narrow->insert(4));
