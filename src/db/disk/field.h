@@ -175,7 +175,7 @@ private:
         const bounds<T> within;
     };
 
-    void check_index(const entry& row, bool is_there) const;
+    bool check_index(const entry& row, bool is_there) const;
     void erase_from_index(const entry& row);
     bool erase(const entry& row);
     bool open_index(disk_adt::journal& log, const adt::string::xstring& column, u16 cache_level);
@@ -251,23 +251,22 @@ void field<T>::reload() {
     rising.forget_from(1);
 }
 
-// A change was refused. When the index lacks what the rows hold, or has what they lack, it is to
-// blame and not the new value.
+// A change was refused. When the index lacks a row that is there, or has one that isn't, its file
+// is damaged, and the new value is not to blame. Always false.
 template <class T>
-void field<T>::check_index(const entry& row, bool is_there) const {
+bool field<T>::check_index(const entry& row, bool is_there) const {
     disk_adt::node_store* const file = idx->store();
-    if (!file) return;
+    if (!file) return false;
     id_list found;
     idx->entries({&row.value, &row.value, false, false, {row.row_id, row.row_id}}, 1, false, found);
     if (is_there != (found.size != 0) && !file->has_failed()) file->report_damage();
+    return false;
 }
 
 template <class T>
 bool field<T>::insert(const T& v) {
     const entry row = {last_id + 1, v};
-    if (reinsert(row)) return true;
-    check_index(row, false);
-    return false;
+    return reinsert(row) || check_index(row, false);
 }
 
 template <class T>
@@ -300,10 +299,7 @@ bool field<T>::update(u64 id, const T& v) {
 
     rising.forget_from(id);
     const entry row = {id, v};
-    if (!idx->update_eq(old, row)) {
-        check_index(old, true);
-        return false;
-    }
+    if (!idx->update_eq(old, row)) return check_index(old, true);
     if (rows.replace(row)) return true;
     idx->update_eq(row, old);
     return false;
@@ -340,10 +336,7 @@ bool field<T>::update_rows(const row_order& picked, source value_of) {
     }
     for (u64 i = 0; i < ids.size; ++i) {
         if (!before.next(old)) return false;
-        if (!idx->delete_eq(old)) {
-            check_index(old, true);
-            return false;
-        }
+        if (!idx->delete_eq(old)) return check_index(old, true);
         if (!after.next(row) || !idx->insert(row)) return false;
     }
     return true;

@@ -89,7 +89,7 @@ struct bounds {
     bool above_lo = false;  // lo itself is outside
     bool below_hi = false;  // hi itself is outside
     // Of the rows that have lo only those from the first of these ids on are inside, and of those
-    // that have hi only those up to the last. An index without repeats passes over it.
+    // that have hi only those up to the last. A direct-mapped index passes over this.
     row_stretch rows = {};
 
     // Looks at the value alone.
