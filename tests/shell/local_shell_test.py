@@ -178,16 +178,18 @@ class LocalShellTest(unittest.TestCase):
         self.assertIn('| 2000 |', answers)
         self.assertIn('| 75000 |', answers)
 
-    def test_little_memory_for_a_backup(self):
+    def test_little_memory_for_a_load_and_backup(self):
         """However many columns share it."""
+        lines = []
         for n in 1, 100:
             columns = [f'c{i}' for i in range(n)]
             rows = [','.join(['x' * 240] * n)] * (100000 // n)
-            (self.dir / 't.csv').write_text('\n'.join([','.join(columns)] + rows))
-            self.run_session(f'create table t{n} (' + ', '.join(f'{c} string256(true)' for c in columns) + ')\n'
-                             f'load t{n} from csv path = "t.csv"')
-        answers = self.run_session('backup path = "all.gz"', preexec_fn=small_machine(40))
-        self.assertIn('execute time', answers)
+            (self.dir / f't{n}.csv').write_text('\n'.join([','.join(columns)] + rows))
+            lines += [f'create table t{n} (' + ', '.join(f'{c} string256(true)' for c in columns) + ')',
+                      f'load t{n} from csv path = "t{n}.csv"']
+        lines.append('backup path = "all.gz"')
+        answers = self.run_session('\n'.join(lines), preexec_fn=small_machine(40))
+        self.assertEqual(answers.count('execute time'), len(lines), answers)
 
     def test_little_memory_for_a_lost_file(self):
         """A column is larger than the memory, and so is what its rows or index are made from."""

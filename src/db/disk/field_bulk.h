@@ -16,7 +16,8 @@
 
 namespace vor::db::disk {
 
-inline util::threshold bytes_of_a_block{"bytes of a new column in memory", 256 << 10, 1};
+// A table can have a thousand columns, and all of them gather values at the same time.
+inline util::threshold bytes_of_a_block{"bytes of a new column in memory", 16 << 10, 1};
 
 template <class T>
 class field_builder : public column_builder {
