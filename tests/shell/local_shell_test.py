@@ -181,12 +181,12 @@ class LocalShellTest(unittest.TestCase):
     def test_little_memory_for_a_load_and_backup(self):
         """However many columns share it."""
         lines = []
-        for n in 1, 100:
+        for n, form in (1, 'big_csv'), (100, 'csv'):
             columns = [f'c{i}' for i in range(n)]
             rows = [','.join(['x' * 240] * n)] * (100000 // n)
             (self.dir / f't{n}.csv').write_text('\n'.join([','.join(columns)] + rows))
             lines += [f'create table t{n} (' + ', '.join(f'{c} string256(true)' for c in columns) + ')',
-                      f'load t{n} from csv path = "t{n}.csv"']
+                      f'load t{n} from {form} path = "t{n}.csv"']
         lines.append('backup path = "all.gz"')
         answers = self.run_session('\n'.join(lines), preexec_fn=small_machine(40))
         self.assertEqual(answers.count('execute time'), len(lines), answers)

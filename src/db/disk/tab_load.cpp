@@ -3,11 +3,14 @@
 // A CSV file goes in place of a table's content. One pass over the file fills a builder for each
 // column and is the check as well; the live columns are touched only when all of it was good.
 
+#include <algorithm>
+
 #include "db/disk/column_builder.h"
 #include "db/disk/csv_cell.h"
 #include "db/disk/tab.h"
 #include "db/disk/tab_fd.h"
 #include "util/csv.h"
+#include "util/process.h"
 #include "util/refuse.h"
 #include "util/settings.h"
 
@@ -17,6 +20,12 @@ using got = util::csv_rows::got;
 using cell_list = adt::vector<xstring_view>;
 
 namespace {
+
+// Of the file. A line that lies across the end of such a piece needs room for another two.
+u64 bytes_at_once(bool big) {
+    return big ? std::min<u64>(util::csv_once_size, util::usable_memory() / 64)
+               : u64{util::csv_rows::default_block};
+}
 
 // Where the values of a column come from and go to.
 struct loaded {
@@ -81,8 +90,7 @@ bool tab::load_columns(const xstring& path, const xstring& separator, bool hex, 
     if (!can_be_used()) return false;
     if (columns.count == 0) return util::check_csv_or_csvs(path, separator);
 
-    util::csv_rows records(path, separator,
-                           big ? util::csv_once_size : util::csv_rows::default_block);
+    util::csv_rows records(path, separator, bytes_at_once(big));
     records.skip_marks = true;
     cell_list header;
     if (records.next(header) == got::error)
