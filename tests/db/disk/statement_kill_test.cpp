@@ -182,7 +182,8 @@ protected:
     }
 
     void kill_everywhere();
-    void fill_the_disk_everywhere();
+    template <class trouble>
+    void fail_from_everywhere_on();
 
     // What the tables hold before and after a change that nothing disturbs.
     void find_states() {
@@ -236,10 +237,11 @@ void statement_kill::kill_everywhere() {
     at_every_kill(dir.path + "/qdb", change, check, {.first = opened + 1});
 }
 
-void statement_kill::fill_the_disk_everywhere() {
-    bool full = true;
-    for (u64 n = 1; full && !HasFailure(); ++n) {
-        SCOPED_TRACE("disk full at write " + std::to_string(n));
+template <class trouble>
+void statement_kill::fail_from_everywhere_on() {
+    bool failed = true;
+    for (u64 n = 1; failed && !HasFailure(); ++n) {
+        SCOPED_TRACE("from call " + std::to_string(n) + " on");
         fresh_copy();
         std::string left;
         bool done;
@@ -247,9 +249,9 @@ void statement_kill::fill_the_disk_everywhere() {
             db base(path);
             {
                 testing::internal::CaptureStdout();
-                const disk_full_at write(n);
+                const trouble begun(n);
                 done = run(base);
-                full = write.was_reached();
+                failed = begun.was_reached();
                 testing::internal::GetCapturedStdout();
             }
             base.go_on();  // as the next statement would
@@ -268,7 +270,11 @@ TEST_P(statement_kill, anywhere) {
 }
 
 TEST_P(statement_kill, disk_full) {
-    fill_the_disk_everywhere();
+    fail_from_everywhere_on<disk_full_at>();
+}
+
+TEST_P(statement_kill, nothing_lasts) {
+    fail_from_everywhere_on<nothing_lasts_at>();
 }
 
 TEST_P(statement_kill, no_memory) {
@@ -384,7 +390,7 @@ TEST_P(statement_kill_direct_mapped, anywhere) {
 }
 
 TEST_P(statement_kill_direct_mapped, disk_full) {
-    fill_the_disk_everywhere();
+    fail_from_everywhere_on<disk_full_at>();
 }
 
 INSTANTIATE_TEST_SUITE_P(rows, statement_kill_direct_mapped, testing::ValuesIn(row_changes),
