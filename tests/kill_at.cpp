@@ -32,7 +32,7 @@ std::atomic<u64> writes_left = 0;   // until the disk is full, that write includ
 std::atomic<bool> disk_is_full = false;
 std::atomic<u64> growths_left = 0;  // the same for writes that need room
 std::atomic<bool> can_grow = true;
-std::atomic<u64> calls_left[7];   // of each kind until one fails, with that one; 0: none does
+std::atomic<u64> calls_left[8];   // of each kind until one fails, with that one; 0: none does
 std::atomic<u64> syncs_left = 0;  // until nothing lasts any more, that one included
 std::atomic<bool> nothing_lasts = false;
 std::atomic<const char*> cant_move = nullptr;
@@ -260,6 +260,16 @@ int __wrap_ftruncate(int fd, off_t len) {
     return __real_ftruncate(fd, len);
 }
 
+int __real_fstat(int fd, struct stat* about);
+int __wrap_fstat(int fd, struct stat* about) {
+    return !own_work::depth && fails(call::measure) ? -1 : __real_fstat(fd, about);
+}
+
+int __real_access(const char* path, int how);
+int __wrap_access(const char* path, int how) {
+    return !own_work::depth && fails(call::measure) ? -1 : __real_access(path, how);
+}
+
 int __real_fallocate(int fd, int mode, off_t from, off_t n);
 int __wrap_fallocate(int fd, int mode, off_t from, off_t n) {
     return has_no_room(fd, static_cast<u64>(from + n)) ? -1 : __real_fallocate(fd, mode, from, n);
@@ -365,7 +375,7 @@ void* __wrap_mmap(void* at, size_t n, int access, int flags, int fd, off_t from)
 }
 
 int __wrap_renameat2(int, const char* from, int, const char* to, unsigned flags) {
-    if (flags && access(to, F_OK) == 0) return errno = EEXIST, -1;
+    if (flags && __real_access(to, F_OK) == 0) return errno = EEXIST, -1;
     return __wrap_rename(from, to);
 }
 

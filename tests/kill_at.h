@@ -67,8 +67,9 @@ struct no_room_at {
 
 // As long as it lives, the n-th call of a kind fails, as on a broken device or in a moment without
 // memory. Later ones don't: after a sync, the kernel has forgotten what it couldn't write. Making a
-// directory counts as opening, shortening a file as writing.
-enum class call { open, read, write, sync, rename, remove, request_memory };
+// directory counts as opening, shortening a file as writing, asking whether there is one as
+// measuring.
+enum class call { open, read, write, sync, rename, remove, request_memory, measure };
 struct call_fails_at {
     call_fails_at(call which, u64 n);
     ~call_fails_at();

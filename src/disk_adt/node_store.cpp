@@ -35,8 +35,8 @@ bool node_store::reopen() {
     if (is_open()) return true;
     if (!log.admits(data_path()) || !log.admits(free_path())) return false;
     // An old stack must never stand beside a new tree: it is emptied first.
-    const bool new_tree = !file_exists(data_path());
-    if (!slots_left.open(new_tree || !file_exists(free_path()))) return false;
+    const bool new_tree = file_is_missing(data_path());
+    if (!slots_left.open(new_tree || file_is_missing(free_path()))) return false;
     if (!records.open(new_tree)) {
         slots_left.close();
         return false;

@@ -107,12 +107,12 @@ bool rec_file::write(u64 at, iovec* parts, u64 count) {
 }
 
 bool rec_file::resize(u64 length) {
-    return ::ftruncate(fd, static_cast<off_t>(length)) == 0;
+    return length != unknown && ::ftruncate(fd, static_cast<off_t>(length)) == 0;
 }
 
 u64 rec_file::length() const {
     struct stat about;
-    return ::fstat(fd, &about) == 0 ? static_cast<u64>(about.st_size) : 0;
+    return ::fstat(fd, &about) == 0 ? static_cast<u64>(about.st_size) : unknown;
 }
 
 u64 rec_file::written_from(u64 at) const {
@@ -150,7 +150,7 @@ bool rec_file::lock(const adt::string::xstring& path) {
 
 // Private: not all file systems share mapped files, as those in user space.
 file_map::file_map(const rec_file& file) : size(file.length()) {
-    if (!size) return;
+    if (!size || size == rec_file::unknown) return;
     void* at = ::mmap(nullptr, size, PROT_READ, MAP_PRIVATE, file.fd, 0);
     if (at != MAP_FAILED) data = static_cast<const u8*>(at);
 }
@@ -161,6 +161,10 @@ file_map::~file_map() {
 
 bool file_exists(const adt::string::xstring& path) {
     return path.length && ::access(path.data, F_OK) == 0;
+}
+
+bool file_is_missing(const adt::string::xstring& path) {
+    return !file_exists(path) && (errno == ENOENT || errno == ENAMETOOLONG);
 }
 
 }  // namespace vor::disk_adt

@@ -48,7 +48,8 @@ public:
 
     [[nodiscard]] bool resize(u64 length);  // new bytes are zeros
 
-    u64 length() const;  // 0 when it can't be told
+    static constexpr u64 unknown = ~u64{0};
+    u64 length() const;  // unknown: errno tells why
 
     // The first place from there on that was ever written, as far as the file system knows. What
     // lies before it is zeros. Behind the end of the file when there is none.
@@ -85,7 +86,9 @@ public:
     u64 size = 0;
 };
 
+// Neither holds while nobody can tell, as when a network is down.
 bool file_exists(const adt::string::xstring& path);
+bool file_is_missing(const adt::string::xstring& path);
 
 using util::report_errno;
 

@@ -102,6 +102,7 @@ bool rec_store::open(bool create) {
     const auto mode = create ? rec_file::mode::empty : rec_file::mode::existing;
     if (!opened.open(name, mode)) return report_errno(name);
     u64 length = opened.length();
+    if (length == rec_file::unknown) return report_errno(name);
     if (length < head_len) {
         if (!opened.write(0, &fresh_head, head_len)) return report_errno(name);
         length = head_len;

@@ -83,7 +83,7 @@ bool replay(const file_map& log, u64 payload_len, rec_file& data, util::progress
 
 bool undo_log::recover(const xstring& data_path, u64 payload_len) {
     const xstring log_path = data_path + ".undo.log", backup = log_path + ".bak";
-    const bool interrupted = file_exists(backup);
+    const bool interrupted = !file_is_missing(backup);
     if (interrupted) {
         const char* gap = payload_len == 8 ? " " : "  ";  // one blank for a free-slot file
         printf(
@@ -94,7 +94,7 @@ bool undo_log::recover(const xstring& data_path, u64 payload_len) {
     }
     rec_file log;
     if (!log.open(interrupted ? backup : log_path, rec_file::mode::existing))
-        return errno == ENOENT || report_errno(log_path);
+        return (!interrupted && errno == ENOENT) || report_errno(log_path);
     if (!interrupted) {
         if (!log.length()) return true;
         if (::rename(log_path.data, backup.data) != 0) return report_errno(log_path);

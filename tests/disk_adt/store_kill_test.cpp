@@ -241,6 +241,25 @@ TEST(store_kill, a_failed_sync_ends_all_changes_until_the_next_opening) {
     }
 }
 
+// A file that can't be measured isn't empty.
+TEST(store_kill, an_opening_that_gets_no_lengths_loses_nothing) {
+    const auto change = [](database& db) { return step(db, 0) && step(db, 3); };
+    const temp_dir other;
+    database whole(other);
+    ASSERT_TRUE(change(whole));
+    for (u64 n = 1, failed = 1; failed; ++n) {
+        SCOPED_TRACE("length " + std::to_string(n));
+        const temp_dir dir;
+        kill_at(~u64{0}, [&] { ASSERT_TRUE(change(*new database(dir))); });
+        {
+            const call_fails_at length(call::measure, n);
+            { const database db(dir); }
+            failed = length.was_reached();
+        }
+        ASSERT_TRUE(database(dir).now() == whole.now());
+    }
+}
+
 // Statements on a half of the old content would give wrong answers.
 TEST(store_kill, what_cannot_be_taken_back_waits_for_the_next_opening) {
     frame_pool::set_limit(4);  // so that a part of it is in the file

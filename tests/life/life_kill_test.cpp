@@ -69,6 +69,7 @@ const struct trouble {
     {"a sync fails", under<one_fails<call::sync>>, 60, true},
     {"nothing lasts any more", under<nothing_lasts_at>, 60, true},
     {"a file can't be opened", under<one_fails<call::open>>, 60},
+    {"a file can't be measured", under<one_fails<call::measure>>, 60, true},
     {"a file can't be renamed", under<one_fails<call::rename>>, 20},
     {"a file can't be removed", under<one_fails<call::remove>>, 20, true},
 };
