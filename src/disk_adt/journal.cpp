@@ -254,6 +254,7 @@ struct journal::target {
 
 bool journal::open(const xstring& file_path) {
     if (!close()) return false;
+    stuck = distrusted = has_broken = false;
     path = file_path;
     if (!frame_pool::reserve()) return report(path, "too little memory");
     dir_len = path.length;
@@ -444,7 +445,6 @@ bool journal::close() {
     const bool ok = flush() && (file.length() <= begin || file.resize(begin));
     file.close();
     end = begin;
-    stuck = distrusted = has_broken = false;
     return ok;
 }
 

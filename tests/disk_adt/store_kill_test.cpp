@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cstring>
 #include <filesystem>
+#include <optional>
 #include <random>
 #include <thread>
 #include <vector>
@@ -48,6 +49,11 @@ state state_of(node_store& s) {
 struct database {
     explicit database(const temp_dir& dir) {
         std::filesystem::create_directory(dir.path + "/t");
+        open(dir);
+    }
+    void open(const temp_dir& dir) {
+        rows.reset();
+        index.reset();
         if (!log.open(dir / "meta.undo.log")) return;
         rows = node_store::open_store(log, dir / "t/a.dt", dir / "t/a.us", rec_len);
         index = node_store::open_store(log, dir / "t/a.ix", dir / "t/a.iu", rec_len);
@@ -241,22 +247,30 @@ TEST(store_kill, a_failed_sync_ends_all_changes_until_the_next_opening) {
     }
 }
 
-// A file that can't be measured isn't empty.
-TEST(store_kill, an_opening_that_gets_no_lengths_loses_nothing) {
-    const auto change = [](database& db) { return step(db, 0) && step(db, 3); };
+// What was missing may be there the next time, as over a network.
+TEST_P(store_kill, an_opening_that_failed_can_be_tried_again) {
+    const auto begin = [](database& db) { return step(db, 0) && step(db, 3); };
     const temp_dir other;
     database whole(other);
-    ASSERT_TRUE(change(whole));
-    for (u64 n = 1, failed = 1; failed; ++n) {
-        SCOPED_TRACE("length " + std::to_string(n));
-        const temp_dir dir;
-        kill_at(~u64{0}, [&] { ASSERT_TRUE(change(*new database(dir))); });
-        {
-            const call_fails_at length(call::measure, n);
-            { const database db(dir); }
-            failed = length.was_reached();
+    ASSERT_TRUE(begin(whole));
+    for (const call kind : {call::open, call::measure, call::read, call::write, call::sync}) {
+        for (u64 n = 1, failed = 1; failed; ++n) {
+            SCOPED_TRACE("call " + std::to_string(n) + " of kind " + std::to_string(int(kind)));
+            const temp_dir dir;
+            kill_at(~u64{0}, [&] {
+                database& killed = *new database(dir);
+                ASSERT_TRUE(begin(killed));
+                killed.rows->begin_op();
+                change(*killed.rows, 7);
+            });
+            std::optional<call_fails_at> one(std::in_place, kind, n);
+            database db(dir);
+            failed = one->was_reached();
+            one.reset();
+            if (!db.is_open()) db.open(dir);
+            ASSERT_TRUE(db.now() == whole.now());
+            ASSERT_TRUE(step(db, 1));
         }
-        ASSERT_TRUE(database(dir).now() == whole.now());
     }
 }
 
