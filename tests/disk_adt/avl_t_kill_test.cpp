@@ -3,8 +3,9 @@
 #include <gtest/gtest.h>
 
 #include "db/types.h"
+#include "disk_adt/tools/whole_trees.h"
 #include "disk_adt/tree_check.h"
-#include "kill_at.h"
+#include "power_cut.h"
 
 namespace vor::disk_adt {
 namespace {
@@ -118,6 +119,32 @@ TEST(avl_t_kill, a_full_disk_changes_nothing) {
         EXPECT_EQ(content(tree), before);
         EXPECT_TRUE(c.change(tree));
         EXPECT_EQ(content(tree), c.after);
+    }
+}
+
+// The journal must not tell of changes of a new tree whose files have lost their names.
+TEST(avl_t_kill, a_power_cut_after_an_import_leaves_a_sound_tree) {
+    for (u64 seed = 0; seed < 20 && !HasFailure(); seed += 4) {
+        const temp_dir dir;
+        {
+            tree_files files(dir);
+            ASSERT_TRUE(tree_t(files.open(tree_t::rec_len), 2).insert({5, 0}));
+        }
+        const auto import_and_insert = [&] {
+            tree_files& files = *new tree_files(dir);
+            tree_t& tree = *new tree_t(files.open(tree_t::rec_len), 2);
+            adt::vector<db::field_sv<i32>> all;
+            for (u64 id = 1; id < 9; ++id) all.push_back({id, 0});
+            ASSERT_TRUE(tree.mtr_import(all));
+            fill(tree, {11, 12, 13});
+        };
+        const auto check = [&](u64 n) {
+            SCOPED_TRACE("cut at change " + std::to_string(n));
+            tree_files files(dir);
+            const u64 rows = content(tree_t(files.open(tree_t::rec_len), 2)).size();
+            EXPECT_TRUE(rows == 1 || rows >= 8) << rows;
+        };
+        at_every_power_cut(dir.path, "meta.undo.log", import_and_insert, check, {}, seed);
     }
 }
 

@@ -17,17 +17,19 @@
 #include "disk_adt/avl_t.h"
 #include "disk_adt/bulk_build.h"
 #include "disk_adt/damage_watch.h"
+#include "util/new_file.h"
 #include "util/settings.h"
 
 namespace vor::disk_adt {
 
-// The new files that stand beside a store's own are on the device: swap_in asks for that.
-inline bool sync_new(const node_store& store) {
+// swap_in for good: the journal may soon tell of changes of the new files.
+inline bool swap_in_synced(node_store& store) {
     for (const auto& path : {store.free_path() + ".new", store.data_path() + ".new"}) {
         rec_file file;
         if (!file.open(path, rec_file::mode::existing) || !file.sync()) return report_errno(path);
     }
-    return true;
+    const adt::string::xstring& path = store.data_path();
+    return swap_in(store) && (util::sync_dir(util::directory_of(path)) || report_errno(path));
 }
 
 // fill(entry_sorter) -> bool adds the entries.
@@ -43,7 +45,7 @@ bool replace_content(avl_t<E, sized>& tree, auto fill) {
         const auto same = [](const E& a, const E& b) { return adt::order<E>::cmp(a, b) == 0; };
         const auto put = [&](const E& e) { return to.put(e); };
         if (!entries.each(same, put) || !to.finish()) return false;
-        const bool replaced = sync_new(store) && swap_in(store);
+        const bool replaced = swap_in_synced(store);
         tree.reload();
         return replaced;
     });

@@ -22,7 +22,7 @@ bool refill(index<T>& idx, auto fill) {
                                             {.allow_repeat = !idx.is_unique()});
                if (!fill(content)) return false;
                if (content.count() == 0) return true;
-               if (!content.build() || !disk_adt::sync_new(*store) || !idx.swap_in()) return false;
+               if (!content.build() || !disk_adt::swap_in_synced(*store)) return false;
                if (util::auto_cache) idx.cache(util::auto_cache_ratio);
                return true;
            });
