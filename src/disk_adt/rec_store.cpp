@@ -280,7 +280,7 @@ void rec_store::trim() {
 }
 
 void rec_store::copy(u64 pos, u8* to) {
-    const bool in_file = is_open() && holds(pos) && !blocks[block_of(pos)].held;
+    const bool in_file = is_open() && !broken && holds(pos) && !blocks[block_of(pos)].held;
     fetched += in_file;
     if (!in_file || file.read(head_len + pos, to, record_len) != static_cast<i64>(record_len))
         memcpy(to, view(pos), record_len);

@@ -287,9 +287,14 @@ TEST(store_kill, what_cannot_be_taken_back_waits_for_the_next_opening) {
         change(*db.rows, 7);
         make_unreadable(dir / "t/a.dt.undo.log");
         db.rows->drop();
-        const damage_watch damage;
-        (void)db.now();
-        EXPECT_TRUE(damage.met());
+        const auto is_refused = [](auto read) {
+            const damage_watch damage;
+            read();
+            return damage.met();
+        };
+        u8 record[rec_len];
+        EXPECT_TRUE(is_refused([&] { (void)db.now(); }));
+        EXPECT_TRUE(is_refused([&] { db.rows->copy(0, record); }));
         EXPECT_FALSE(step(db, 1));
     }
     EXPECT_TRUE(database(dir).now() == before);
