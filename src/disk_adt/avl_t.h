@@ -42,9 +42,8 @@ public:
         return op.commit() && found;
     }
 
-    // For so many entries at most that are about to be erased one by one, which takes a third less
-    // time then: there each step on the way to one waits for the memory, here those of all ways
-    // wait together.
+    // Goes the ways to some entries, at most so many, that are about to be erased one by one: level
+    // by level, so all ways wait for the memory together. Erasing takes a third less time then.
     static constexpr u64 ways_at_once = 16;
     void approach(const auto* entries, u64 count) const {
         i64 at[ways_at_once];

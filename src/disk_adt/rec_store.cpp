@@ -244,7 +244,7 @@ bool rec_store::sweep(u64 most) {
         }
     }
     hand = 0;
-    writable |= !has_changes();
+    writable |= !has_changes();  // between operations it is tried again each time
     return frame_pool::has_room();
 }
 

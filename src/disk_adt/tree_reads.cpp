@@ -84,10 +84,10 @@ const u8* row_lookup::search(u64 row_id, bool alone) {
     return last = entry;
 }
 
-// A row that got the room of a deleted one lets all later ones lie a place before their homes. The
-// row that is found instead tells how many places it is there, which soon leads to the right one.
-// Only such a row changes where the next one is looked for: otherwise the processor, which reads
-// several at a time, would have to wait for each.
+// When a new row gets the place of a deleted one, all rows behind it lie one place before their
+// homes. Whatever row is met there tells how far ahead it lies itself, which soon leads to the
+// wanted one. `ahead` changes only where it was wrong: if every row set it, the processor could not
+// look for the next one before this one has come from memory.
 const u8* row_lookup::look_for(u64 row_id, bool alone) {
     for (u64 looks = most_looks; looks; --looks) {
         const u64 home = std::min(row_id - 1 - ahead, homes - 1) + 1;
