@@ -48,12 +48,12 @@ bool node_store::reopen() {
         slots_left.close();
         return false;
     }
-    log.enter(this);
     // A stack that was cut short holds fewer positions than it says.
     slots_left.set_head(std::min(slots_left.head(), slots_left.end() / slot_len));
     slots_left.settle();
     slots_left.set_share(util::write_cache_count);
     keep_levels(levels);
+    log.enter(this);
     return true;
 }
 
@@ -61,7 +61,11 @@ bool node_store::close() {
     if (!is_open()) return true;
     drop();
     const bool in_journal = records.number || slots_left.number;
-    if ((in_journal && !log.flush(this)) || !records.flush() || !slots_left.flush()) return false;
+    if (in_journal && !log.flush(this)) return false;
+    {
+        const std::lock_guard nobody_makes_room(log.lock);
+        if (!records.flush() || !slots_left.flush()) return false;
+    }
     let_go();
     return true;
 }

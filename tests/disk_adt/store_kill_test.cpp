@@ -5,10 +5,13 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <filesystem>
+#include <mutex>
 #include <optional>
 #include <random>
+#include <shared_mutex>
 #include <thread>
 #include <vector>
 
@@ -457,6 +460,39 @@ TEST(store_threads, commit_side_by_side) {
         for (u64 i = 0; i < records; ++i)
             EXPECT_EQ(store->view(static_cast<i64>(i * rec_len))[9], t);
     }
+}
+
+// A change that was taken back leaves something to write.
+TEST(store_threads, close_a_store_while_others_make_room) {
+    frame_pool::set_limit(4);
+    const temp_dir dir;
+    database db(dir);
+    for (u64 k = 3; k < 40; k += 2) ASSERT_TRUE(step(db, k));
+    const state before = state_of(*db.index);
+    std::shared_mutex of_rows, of_index;
+    db.rows->used_under(of_rows);
+    db.index->used_under(of_index);
+    std::atomic<bool> ends = false;
+    std::thread reader([&] {
+        while (!ends) {
+            const std::lock_guard hold(of_rows);
+            (void)state_of(*db.rows);
+            db.rows->ease();
+        }
+    });
+    for (int i = 0; i < 300; ++i) {
+        {
+            const std::lock_guard hold(of_index);
+            db.index->begin_op();
+            for (u64 i = 0; i < db.index->slots(); i += 10) *db.index->edit(i64(i * rec_len)) ^= 1;
+            db.index->drop();
+        }
+        EXPECT_TRUE(db.index->close() && db.index->reopen());
+    }
+    ends = true;
+    reader.join();
+    EXPECT_TRUE(state_of(*db.index) == before);
+    frame_pool::set_limit(0);
 }
 
 INSTANTIATE_TEST_SUITE_P(frames, store_kill, testing::Values(0, 4));
