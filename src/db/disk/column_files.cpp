@@ -161,7 +161,7 @@ bool remove_new(const xstring& prefix) {
 bool install_new(const xstring& prefix) {
     for (const char* suffix : built_suffixes) {
         const xstring file = prefix + suffix;
-        if (!disk_adt::file_exists(file + fresh)) continue;
+        if (disk_adt::file_is_missing(file + fresh)) continue;
         ::unlink((file + ".undo.log").data);
         if (!rename_if_there(file + fresh, file)) return false;
     }

@@ -118,7 +118,7 @@ disk_adt::journal& db::journal() {
 
 bool db::open() {
     auto slots = std::make_unique<catalogue>(dir, 0);
-    const bool made = catalogue::exists(dir);
+    const bool made = catalogue::exists(dir) || errno != ENOENT;
     adt::vector<xstring> found;
     if (!made || catalogue::is_cut(dir)) found = finished_tables(dir);
     // A process that was killed in here may have left an empty one.

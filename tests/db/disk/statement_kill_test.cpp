@@ -301,7 +301,8 @@ TEST_P(statement_kill, no_memory) {
 
 // Done or refused, it is so at once and stays so, and the next statement works.
 TEST_P(statement_kill, one_failed_call) {
-    constexpr const char* names[] = {"open", "read", "write", "sync", "rename", "remove", "memory"};
+    constexpr const char* names[] = {"open",   "read",   "write",  "sync",
+                                     "rename", "remove", "memory", "measure"};
     bool failed = true;
     const auto run_once = [&](db& base, call which, u64 n) {
         const call_fails_at one(which, n);
@@ -412,8 +413,8 @@ TEST(repair_kill, one_failed_call) {
         fs::copy(qdb / "u" / file, qdb / "t" / (std::string(file) + ".new"));
     std::fstream(qdb / "t/meta.undo.log") << "\5\5\5";
     fs::rename(qdb, begun);
-    for (const call kind :
-         {call::open, call::read, call::write, call::sync, call::rename, call::remove}) {
+    for (const call kind : {call::open, call::read, call::write, call::sync, call::rename,
+                            call::remove, call::measure}) {
         bool failed = true;
         for (u64 n = 1; failed && !HasFailure(); ++n) {
             SCOPED_TRACE("call " + std::to_string(n) + " of kind " + std::to_string(int(kind)));
@@ -432,6 +433,23 @@ TEST(repair_kill, one_failed_call) {
             EXPECT_EQ(show(*base.tab_of("t")), "1:2,2");
         }
     }
+}
+
+// A list of tables that is out of reach for a moment isn't made anew: some would be there twice.
+TEST(repair_kill, a_dropped_table_stays_away) {
+    const temp_dir dir;
+    const xstring path = dir / "qdb";
+    {
+        db base(path);
+        for (const char* name : {"t", "u", "v"}) make_table(base, name, "a i32");
+        ASSERT_TRUE(base.drop_tab("t"));
+    }
+    {
+        const call_fails_at one(call::measure, 1);
+        const db base(path);
+    }
+    ASSERT_TRUE(db(path).drop_tab("v"));
+    EXPECT_FALSE(db(path).is_exists_tab("v"));
 }
 
 // What was to end a change couldn't be synced, nor taken back: the change is undone all the same.

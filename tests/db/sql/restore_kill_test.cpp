@@ -113,7 +113,7 @@ void restore_kill::fail_calls_everywhere(const change& c) {
         failed = one.was_reached();
     };
     for (const call which : {call::open, call::read, call::write, call::sync, call::rename,
-                             call::remove, call::request_memory}) {
+                             call::remove, call::request_memory, call::measure}) {
         kind = which;
         failed = true;
         for (n = 1; failed && !HasFailure(); n += 1 + n / 64) {
