@@ -104,7 +104,8 @@ bool tab::load_columns(const xstring& path, const xstring& separator, bool hex, 
                         contents[contents.size - 1].built.get()});
         loaded& last = from[from.size - 1];
         if (find_cell(header, last.name, last.cell)) continue;
-        util::refuse("the first line must name the column %.*s once\n", last.name);
+        util::refuse("the first line, split by \"%.*s\", must name the column %.*s once\n",
+                     separator, last.name);
         refuse_column(last, big);
         return records.note_quotes(header);
     }

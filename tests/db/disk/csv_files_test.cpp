@@ -21,8 +21,8 @@ const std::string quotes =
     "note: a quote is a character like any other: it belongs to the cell and hides no separator";
 
 std::string unnamed(const std::string& column) {
-    return "the first line must name the column " + column + " once\nload column named " + column +
-           " failed!";
+    return "the first line, split by \",\", must name the column " + column +
+           " once\nload column named " + column + " failed!";
 }
 
 struct file_case {
