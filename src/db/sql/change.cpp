@@ -1,5 +1,7 @@
 // insert, update, delete, and atom_exec, which runs several of them as one.
 
+#include <algorithm>
+
 #include "db/disk/large_change.h"
 #include "db/sql/evaluators.h"
 #include "db/sql/expr.h"
@@ -96,6 +98,15 @@ bool insert_query(disk::db& database, const node& statement, const node& select,
     if (!eval_select(database, select, found, nullptr) || !rows.resolve(names)) return false;
     if (found.cols() < names.size)
         return util::refuse("%lu columns for %lu fields.\n", found.cols(), names.size);
+    for (u64 i = 0; i < names.size && found.rows() > 1; ++i) {
+        const auto is_null = [i](const dataset::row& line) { return line.values[i].is_null(); };
+        if (!is_null(found.lines[0]) &&
+            std::all_of(found.lines.begin() + 1, found.lines.end(), is_null))
+            return util::refuse(
+                "the field named %.*s takes no NULL: beside a column, a constant or total stands "
+                "in the first row only.\n",
+                names[i]);
+    }
     for (dataset::row& line : found.lines) {
         for (u64 i = 0; i < names.size; ++i) rows.add(std::move(line.values[i]));
         if (!rows.end_row()) return false;
