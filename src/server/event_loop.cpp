@@ -18,6 +18,7 @@
 #include <cstring>
 #include <ctime>
 #include <new>
+#include <utility>
 
 #include "server/mtp.h"
 #include "server/sql_s_filter.h"
@@ -163,6 +164,7 @@ void event_loop::run() {
         if (mtp::clock::now() < next_look) continue;
         dispatcher.cut_off();
         watch(STDIN_FILENO);  // in the background it had to be given up; `fg` brings it back
+        watch(listener.number);
         next_look = mtp::clock::now() + 1s;
     }
     for (const int number : {listener.number, STDIN_FILENO, signals.number})
@@ -287,9 +289,11 @@ void event_loop::accept() {
             std::puts("a connection doesn't fit into the memory.");
             ::close(number);
         }
-    } else if (errno != EAGAIN && errno != accept_error) {
-        accept_error = errno;
-        std::printf("accept err %s.\n", std::strerror(errno));
+    } else if (errno != EAGAIN) {
+        if (std::exchange(accept_error, errno) != errno)
+            std::printf("accept err %s.\n", std::strerror(errno));
+        // Until the next look: who waits to come in would keep this thread turning.
+        ::epoll_ctl(epfd.number, EPOLL_CTL_DEL, listener.number, nullptr);
     }
 }
 

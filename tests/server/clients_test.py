@@ -7,7 +7,7 @@ import time
 import unittest
 from concurrent.futures import ThreadPoolExecutor
 
-from server import CLOSE, DONE, FAILED, Client, ServerTest, login, many_rows, small_machine, text
+from server import CLOSE, DONE, FAILED, PATIENCE, Client, ServerTest, login, many_rows, small_machine, text
 
 LONG = 'select seq(500000) as n'  # its reply fills every buffer on the way
 
@@ -177,8 +177,22 @@ class ClientsTest(ServerTest):
         self.assertEqual(client.run(f'create table t ({columns})'), DONE)
         self.assertEqual(self.client().run('rows_of t'), client.run('rows_of t'))
         self.stop(server)
-        self.start(**options)
-        self.assertEqual(self.client().run('drop table t'), DONE)
+        server = self.start(**options)
+        clients = []
+        while not server.has_printed('accept err'):  # there is no number left
+            clients.append(self.client(logged_in=False))
+            clients[-1].send(login())
+            server.wait_for('ip: ', 'accept err')
+        waiting = clients.pop()
+        before = server.ticks()
+        waiting.socket.settimeout(0.5)
+        self.assertRaises(TimeoutError, waiting.reply)
+        self.assertLess(server.ticks() - before, 10)
+        for one in clients:
+            one.socket.close()
+        waiting.socket.settimeout(PATIENCE)
+        self.assertEqual(waiting.reply(), DONE)
+        self.assertEqual(waiting.run('drop table t'), DONE)
 
 
 if __name__ == '__main__':

@@ -156,13 +156,15 @@ class Program:
     def has_printed(self, text):
         return any(text in line for line in self.printed)
 
+    def ticks(self, process=None):
+        """The hundredths of a second that it, or that one, has computed."""
+        stat = pathlib.Path(f'/proc/{process or self.process.pid}/stat').read_text()
+        return sum(int(n) for n in stat.rsplit(')', 1)[1].split()[11:13])
+
     def wait_for_work(self, process=None):
         """Until it, or that one, has computed for a while: a heavy statement runs."""
-        def ticks():
-            stat = pathlib.Path(f'/proc/{process or self.process.pid}/stat').read_text()
-            return sum(int(n) for n in stat.rsplit(')', 1)[1].split()[11:13])
-        enough, last = ticks() + 5, time.monotonic() + PATIENCE
-        while ticks() < enough and time.monotonic() < last:
+        enough, last = self.ticks(process) + 5, time.monotonic() + PATIENCE
+        while self.ticks(process) < enough and time.monotonic() < last:
             time.sleep(0.001)
 
     def type(self, command):

@@ -170,9 +170,9 @@ class StartTest(ServerTest):
             with self.subTest(stdin):
                 server = self.start(stdin=stdin)
                 client = self.client()
-                before = self.processor_time(server)
+                before = server.ticks()
                 time.sleep(0.5)  # time is what is measured
-                self.assertLess(self.processor_time(server) - before, 0.1)
+                self.assertLess(server.ticks() - before, 10)
                 self.assertEqual(client.run('show tables')[4], 0)
                 server.end()
         os.close(pipe)
@@ -231,12 +231,6 @@ class StartTest(ServerTest):
             server = self.program(self.port, '-tm', 4)
             self.assertIsNotNone(server.wait_for('run qel_s'), server.printed)
             self.assertEqual(late.receive(len(whole)), whole[4:])
-
-    @staticmethod
-    def processor_time(server):
-        stat = pathlib.Path(f'/proc/{server.process.pid}/stat').read_text()
-        fields = stat.rsplit(')', 1)[1].split()
-        return (int(fields[11]) + int(fields[12])) / os.sysconf('SC_CLK_TCK')
 
 
 if __name__ == '__main__':
