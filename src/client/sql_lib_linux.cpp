@@ -207,12 +207,7 @@ val* at(unsigned long row, unsigned long col, dataset* ds) {
 }
 
 void print(dataset* ds) {
-    if (!cols_of(ds)) return;
-    try {
-        vor::shell::print_table(*set_of(ds), vor::shell::width_of_client);
-    } catch (const std::bad_alloc&) {
-        std::puts("a row doesn't fit into the memory.");
-    }
+    if (cols_of(ds)) vor::shell::print_table(*set_of(ds), vor::shell::width_of_client);
 }
 
 // ---- Values
