@@ -7,13 +7,14 @@
 #include <sys/epoll.h>
 #include <sys/prctl.h>
 #include <sys/resource.h>
-#include <sys/signalfd.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <chrono>
+#include <csignal>
 #include <cstdio>
 #include <cstring>
 #include <ctime>
@@ -48,8 +49,14 @@ struct descriptor {
     }
 };
 
-void end_at_once(int signal) {
-    ::_exit(128 + signal);
+constexpr int by_console = -1;
+std::atomic<int> quit_sig = 0;  // the signal that ends the server, or by_console
+
+// From then on, another one is urgent: some programs send a signal twice.
+std::atomic<mtp::clock::time_point> patience_ends{mtp::clock::time_point::max()};
+
+bool is_urgent() {
+    return mtp::clock::now() > patience_ends.load();
 }
 
 void set_option(int socket, int option, int value, const char* name, int level = SOL_SOCKET) {
@@ -87,8 +94,6 @@ private:
     bool watch(int number);
     void handle_events(std::chrono::milliseconds longest_wait);
     void handle(const epoll_event& event);
-    void read_signal();
-    void let_signals_kill();
     void read_console(bool readable);
     void cp_cmd(const xstring_view& text);
     void accept();
@@ -99,12 +104,8 @@ private:
     const u16 port;
     const descriptor listener{::socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0)};
     const descriptor epfd{::epoll_create1(EPOLL_CLOEXEC)};
-    const sigset_t ending = ending_signals();
-    const descriptor signals{::signalfd(-1, &ending, SFD_NONBLOCK | SFD_CLOEXEC)};
     mtp dispatcher;  // ends before the rest
     const u32 sockets;
-    bool quit_sig = false;
-    bool can_be_killed = false;
     int accept_error = 0;  // the last one, printed once
 };
 
@@ -112,7 +113,7 @@ private:
 
 bool event_loop::start() {
     if (!listen()) return false;
-    if (epfd.number < 0 || !watch(listener.number) || !watch(signals.number)) {
+    if (epfd.number < 0 || !watch(listener.number)) {
         std::printf("epoll error %s!\n", std::strerror(errno));
         return false;
     }
@@ -167,28 +168,21 @@ void event_loop::run() {
         watch(listener.number);
         next_look = mtp::clock::now() + 1s;
     }
-    for (const int number : {listener.number, STDIN_FILENO, signals.number})
+    if (quit_sig == SIGINT) std::puts("want to exit!");
+    if (quit_sig == SIGTERM) util::print_signal(SIGTERM);
+    for (const int number : {listener.number, STDIN_FILENO})
         ::epoll_ctl(epfd.number, EPOLL_CTL_DEL, number, nullptr);
     ::shutdown(listener.number, SHUT_RDWR);
     db::sql::sql::ending = true;
-    const auto patience_ends = mtp::clock::now() + 2s;
+    bool is_told = false;
     while (!dispatcher.end()) {
         handle_events(10ms);
-        if (mtp::clock::now() > patience_ends) let_signals_kill();
+        if (is_told || !is_urgent()) continue;
+        std::puts(
+            "statements are still running: another signal ends the server at once. Nothing that "
+            "was answered is lost.");
+        is_told = true;
     }
-}
-
-// Nobody can interrupt a statement.
-void event_loop::let_signals_kill() {
-    if (can_be_killed) return;
-    can_be_killed = true;
-    std::puts(
-        "statements are still running: another signal ends the server at once. Nothing that was "
-        "answered is lost.");
-    const bool is_first = ::getpid() == 1;  // of a container: only a handler ends it
-    for (const int signal : {SIGINT, SIGTERM})
-        std::signal(signal, is_first ? end_at_once : SIG_DFL);
-    pthread_sigmask(SIG_UNBLOCK, &ending, nullptr);
 }
 
 void event_loop::handle_events(std::chrono::milliseconds longest_wait) {
@@ -206,24 +200,11 @@ void event_loop::handle(const epoll_event& event) {
     const int number = event.data.fd;
     if (number == STDIN_FILENO) {
         read_console(event.events & EPOLLIN);
-    } else if (number == signals.number) {
-        read_signal();
     } else if (number == listener.number) {
         accept();
     } else {
         dispatcher.cp(static_cast<u32>(number));
     }
-}
-
-void event_loop::read_signal() {
-    signalfd_siginfo info;
-    if (::read(signals.number, &info, sizeof info) != sizeof info) return;
-    if (info.ssi_signo == SIGINT) {
-        std::puts("want to exit!");
-    } else {
-        util::print_signal(static_cast<int>(info.ssi_signo));
-    }
-    quit_sig = true;
 }
 
 // ---- console
@@ -243,7 +224,7 @@ void event_loop::cp_cmd(const xstring_view& text) {
         return text.length > word.length && xstring_view(text.data, word.length) == word;
     };
     if (text.length == 5 && begins_with("help")) std::fputs(help_text, stdout);
-    if (text.length == 5 && begins_with("exit")) quit_sig = true;
+    if (text.length == 5 && begins_with("exit")) want_exit(by_console);
 
     const bool input = begins_with("+icout") || begins_with("-icout");
     if (!input && !begins_with("+ocout") && !begins_with("-ocout")) return;
@@ -330,12 +311,15 @@ std::unique_ptr<slot> event_loop::make_slot(u32 number) {
 
 }  // namespace
 
-sigset_t ending_signals() {
-    sigset_t set;
-    sigemptyset(&set);
-    sigaddset(&set, SIGINT);
-    sigaddset(&set, SIGTERM);
-    return set;
+void want_exit(int signal) {
+    int none = 0;
+    if (quit_sig.compare_exchange_strong(none, signal)) {
+        patience_ends = mtp::clock::now() + 1s;
+    } else if (is_urgent()) {
+        if (::getpid() == 1) ::_exit(128 + signal);  // of a container: only a handler ends it
+        std::signal(signal, SIG_DFL);
+        std::raise(signal);  // as soon as this returns
+    }
 }
 
 int run_server(const server_settings& settings) {

@@ -3,8 +3,6 @@
 
 #pragma once
 
-#include <csignal>
-
 #include "adt/map.h"
 #include "adt/xstring.h"
 
@@ -18,9 +16,9 @@ struct server_settings {
     adt::map<adt::string::xstring, adt::string::xstring> users;  // name -> hash_passwd
 };
 
-// SIGINT and SIGTERM. They end the server through its event loop, so that no request is cut short:
-// block them before the first thread starts.
-sigset_t ending_signals();
+// The handler of SIGINT and SIGTERM. The first one ends the server through its event loop, so that
+// no request is cut short. After a second, another one ends it at once, whatever it is doing.
+void want_exit(int signal);
 
 // Opens the database ./qdb and serves it until a signal or the console's "exit" comes. Answers the
 // program's status: -1 when it couldn't start, which it has explained.

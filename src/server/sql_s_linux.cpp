@@ -1,7 +1,6 @@
 // qel_sql_s: the server. It serves the database ./qdb to the accounts of qel_rdb.toml.
 
-#include <signal.h>
-
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -29,8 +28,7 @@ void at_exit() {
 }
 
 void install_handlers() {
-    const sigset_t ending = ending_signals();
-    pthread_sigmask(SIG_BLOCK, &ending, nullptr);
+    for (const int ending : {SIGINT, SIGTERM}) std::signal(ending, want_exit);
     for (const int fault : {SIGSEGV, SIGABRT, SIGILL}) std::signal(fault, sig_exit);
     std::signal(SIGPIPE, SIG_IGN);
     std::signal(SIGTTIN, SIG_IGN);  // in a terminal's background, reading its input only fails

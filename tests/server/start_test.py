@@ -140,6 +140,16 @@ class StartTest(ServerTest):
         self.start()
         self.assertEqual(self.client().numbers('select n from t'), [1])
 
+    def test_signals_end_a_runaway_statement_on_the_event_thread(self):
+        """It can't read them then."""
+        server = self.start(mode=1)
+        self.client().send(text('select hash_passwd(x2str64(seq(1000000))) as h'))
+        server.wait_for_work()
+        while server.process.poll() is None:
+            server.process.send_signal(signal.SIGINT)
+            time.sleep(0.1)
+        self.assertEqual(server.process.returncode, -signal.SIGINT)
+
     def test_second_signal_ends_the_first_process_of_a_container(self):
         """Signals without a handler pass it by."""
         self.start().end()  # leaves a configuration
