@@ -352,7 +352,7 @@ bool journal::begin_anew(u64 most) {
 
 bool journal::flush(const node_store* at_work) {
     const bool is_full = crowded.exchange(false);
-    if (end == begin && !is_full) return true;
+    if (end == begin && !is_full) return !distrusted;
     const std::lock_guard hold(lock);
     if (stuck || distrusted || !sync()) return false;
     const u64 mark[] = {key, 0, key};

@@ -105,26 +105,31 @@ TEST(full_disk, what_it_has_interrupted_goes_on_beside_others) {
     for (std::thread& other : others) other.join();
 }
 
+// The first statement that meets it leaves something in the journal, the second, long one nothing:
+// it syncs a file before it ends.
 TEST(broken_disk, refuses_every_change_with_one_reason) {
+    const other_size spills("undo entries gathered", 200);
     engine e;
     e.make_file("file t.csv: a⏎7⏎");
-    for (const char* s : {"create table t (a i32())", "insert into t (a) values (1), (2)"})
+    for (const char* s : {"create table t (a i32())", "insert into t (a) select seq(300) as a"})
         ASSERT_EQ(e.run(s), "ok");
-    {
-        const sync_fails_at first(1);
-        EXPECT_EQ(e.run("drop table t"), "refused \"qdb/meta.undo.log: Input/output error.\"");
+    for (const char* first : {"drop table t", "insert into t (a) select a + 300 from t"}) {
+        {
+            const sync_fails_at one(1);
+            EXPECT_TRUE(e.run(first).ends_with(": Input/output error.\"")) << first;
+        }
+        for (const char* s : {"drop table t", "alter table t rename a b", "alter table t drop a",
+                              "alter table t modify a i8(true)", "truncate table t",
+                              "insert into t (a) values (999)", "update t set a = 999 where a == 1",
+                              "delete from t", "load t from csv path = \"t.csv\"",
+                              "load s path = \"s.sql\"", "restore path = \"b.gz\""})
+            EXPECT_EQ(e.run(s),
+                      "refused \"qdb/meta.undo.log: a file could not be synced, open the database "
+                      "anew.\"")
+                << first << ", " << s;
+        e.reopen();
+        EXPECT_EQ(e.run("rows_of t"), "rows: 300");
     }
-    for (const char* s :
-         {"drop table t", "alter table t rename a b", "alter table t drop a",
-          "alter table t modify a i8(true)", "truncate table t", "insert into t (a) values (3)",
-          "update t set a = 5 where a == 1", "delete from t", "load t from csv path = \"t.csv\"",
-          "load s path = \"s.sql\"", "restore path = \"b.gz\""})
-        EXPECT_EQ(e.run(s),
-                  "refused \"qdb/meta.undo.log: a file could not be synced, open the database "
-                  "anew.\"")
-            << s;
-    e.reopen();
-    EXPECT_EQ(e.run("select a from t"), "a: 1; 2");
     EXPECT_EQ(e.run("drop table t"), "ok");
 }
 
