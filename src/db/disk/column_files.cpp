@@ -261,8 +261,7 @@ bool can_be_emptied(const xstring& dir) {
     // EPERM: some containers forbid the question.
     if (::faccessat(AT_FDCWD, dir.data, W_OK, AT_EACCESS) != 0 && errno != EPERM) return false;
     if (::stat(dir.data, &there) != 0) return false;
-    errno = EPERM;
-    return !(there.st_mode & S_ISVTX) || is_mine(there);
+    return !(there.st_mode & S_ISVTX) || is_mine(there) || (errno = EPERM, false);
 }
 
 bool can_be_moved(const xstring& path) {
