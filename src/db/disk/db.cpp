@@ -144,8 +144,8 @@ bool db::open() {
 // Opening repairs from the undo logs and removes them: to a database that is in use, this would do
 // harm.
 bool db::keep_others_out() {
-    if (guard.is_open()) return true;
     const xstring file = path_of(dir, "meta");
+    if (guard.is_open() && guard.lock(file)) return true;  // unless a restore has replaced it
     if (!guard.open(file, disk_adt::rec_file::mode::existing))
         return refuse_to_open(file + ": " + std::strerror(errno));
     errno = 0;

@@ -124,6 +124,9 @@ void restore_kill::fail_calls_everywhere(const change& c) {
             const std::string expected = answer.substr(0, 2) == "ok" ? c.result : old;
             EXPECT_EQ(e.tables(), expected) << answer;
             EXPECT_EQ(answer.find("script is empty"), answer.npos);
+            bool others_can_open = true;
+            printed_by([&] { others_can_open = disk::db("qdb").is_open(); });
+            EXPECT_FALSE(others_can_open);
             e.reopen();
             EXPECT_EQ(e.tables() + e.faults(), expected) << answer;
             e.close();
