@@ -238,17 +238,24 @@ bool sync_files(const xstring& dir, const char* end) {
     return sync_files(one, end);
 }
 
+constexpr u32 others_write = S_IWGRP | S_IWOTH;
+
 bool is_unfinished(const xstring& path) {
     struct stat there;
     return ::stat(path.data, &there) == 0 && S_ISDIR(there.st_mode) &&
-           (there.st_mode & (unfinished | S_IWOTH)) == unfinished;
+           (there.st_mode & (unfinished | others_write)) == unfinished;
 }
 
+// A finished one is open to the group if its files are. Asks for no memory: a table is registered
+// already when it is called finished.
 void mark_unfinished(const xstring& path, bool on) {
-    struct stat there;
+    struct stat there, list;
     if (on == is_unfinished(path) || ::stat(path.data, &there) != 0) return;
-    const u32 rights = there.st_mode & 07777;
-    (void)::chmod(path.data, on ? (rights | unfinished) & ~S_IWOTH : rights & ~unfinished);
+    char file[PATH_MAX];
+    std::snprintf(file, sizeof file, "%s/meta", path.data);
+    const u32 group = ::stat(file, &list) == 0 ? list.st_mode & S_IWGRP : 0;
+    const u32 rights = there.st_mode & 07777 & ~(unfinished | others_write);
+    (void)::chmod(path.data, rights | (on ? unfinished : group));
 }
 
 static bool is_mine(const struct stat& file) {

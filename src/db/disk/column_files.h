@@ -85,9 +85,9 @@ using util::sync_dir;
 bool sync_files(const xstring& dir, const char* end);
 bool sync_files(const adt::vector<xstring>& dirs, const char* end);
 
-// A table's directory that isn't part of the database yet, or any more, has the sticky bit, and not
-// everybody may write there: what a killed process leaves so may go, any other directory may hold
-// somebody's data, as after "chmod -R 1777 qdb".
+// A table's directory that isn't part of the database yet, or any more, has the sticky bit although
+// only its owner may write there: what a killed process leaves so may go, any other directory may
+// hold somebody's data, as after "chmod -R 1770 qdb".
 inline constexpr u32 unfinished = 01000;
 bool is_unfinished(const xstring& path);
 void mark_unfinished(const xstring& path, bool on);

@@ -67,7 +67,7 @@ tab::tab(db& database, const xstring& name, bool is_registered)
     bool ok;
     if (registered) mark_unfinished(dir, false);
     if (!registered && !disk_adt::file_exists(dir)) {
-        ok = ::mkdir(dir.data, 0775 | unfinished) == 0;
+        ok = ::mkdir(dir.data, 0755 | unfinished) == 0;
         if (ok) mark_unfinished(dir, true);  // mkdir forgets it in some shared folders
         ok = ok && slots->create();
     } else {

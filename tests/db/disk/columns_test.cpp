@@ -350,11 +350,14 @@ TEST_F(columns_test, a_new_table_takes_the_place_of_no_other_folder) {
     EXPECT_FALSE(fs::exists(qdb + "/v"));
 }
 
-TEST_F(columns_test, folders_to_which_everybody_may_write_stay) {
+TEST_F(columns_test, folders_to_which_others_may_write_stay) {
+    const mode_t usual = umask(2);
     ASSERT_TRUE(insert(*make_table(*base, "t", "a i32"), "1"));
+    umask(usual);
+    EXPECT_EQ(fs::status(qdb + "/t").permissions(), fs::perms(0775));
     base.reset();
     fs::create_directories(qdb + "/backups/of somebody");
-    for (const char* folder : {"/t", "/backups"}) ASSERT_EQ(chmod((qdb + folder).data(), 01777), 0);
+    ASSERT_EQ(chmod((qdb + "/t").data(), 01777) + chmod((qdb + "/backups").data(), 01770), 0);
     fs::remove(qdb + "/meta");
     const tab* const table = reopen("t");
     ASSERT_TRUE(table);
