@@ -16,12 +16,8 @@ void fair_lock::lock() {
         writer_goes.wait(hold);
         writer_called = gives_way = false;
     }
-    end_waiting();
-}
-
-void fair_lock::end_waiting() {
     --waiting_writers;
-    ++turns;
+    if (writers_first) --writers_first;
     waiting_since = clock::now();
     writer = owner::alone;
 }
@@ -35,7 +31,7 @@ bool fair_lock::try_lock() {
 
 bool fair_lock::try_lock_for(clock::duration time) {
     std::unique_lock hold(mutex);
-    if (writer != owner::none || called) return false;
+    if (writer != owner::none) return false;
     if (!waiting_writers) waiting_since = clock::now();
     return readers_leave(hold, (readers.empty() ? clock::now() : readers[0].since) + time);
 }
@@ -45,13 +41,15 @@ void fair_lock::unlock() {
     writer = owner::none;
     if (!waiting_readers.empty()) {
         const clock::time_point now = clock::now();
-        const bool all = !waiting_writers || turns >= readers_turn;
-        for (waiting_reader* r : waiting_readers) {
-            r->called = all || now - r->since >= r->patience;
-            called += r->called;
-        }
-        if (called) {
-            waiting_since = now;  // so far, nobody waited for those who go in
+        std::erase_if(waiting_readers, [&](reader* r) {
+            if (writers_first && now - writers_since < r->patience) return false;
+            r->is_inside = true;
+            r->since = now;
+            readers.push_back(*r);
+            return true;
+        });
+        if (!readers.empty()) {
+            waiting_since = now;  // so far, nobody waited for those inside
             readers_go.notify_all();
         }
     }
@@ -75,24 +73,18 @@ bool fair_lock::try_alone() {
 bool fair_lock::readers_leave(std::unique_lock<std::mutex>& hold, clock::time_point end) {
     const owner before = writer;
     writer = owner::waits_for_readers;
-    ++waiting_writers;
-    if (readers_left.wait_until(hold, end, [this] { return readers.empty(); })) {
-        end_waiting();
-        return true;
-    }
-    --waiting_writers;
-    writer = before;
-    readers_go.notify_all();
-    return false;
+    const bool left = readers_left.wait_until(hold, end, [this] { return readers.empty(); });
+    writer = left ? owner::alone : before;
+    if (!left) readers_go.notify_all();
+    return left;
 }
 
 void fair_lock::wait_for_readers() {
     std::unique_lock hold(mutex);
     writer = owner::waits_for_readers;
-    ++waiting_writers;
     waiting_since = clock::now();  // so far, nobody inside was waited for
     while (!readers.empty()) readers_left.wait(hold);
-    end_waiting();
+    writer = owner::alone;
 }
 
 void fair_lock::with_readers::end_with(std::unique_lock<fair_lock>& other) {
@@ -112,27 +104,26 @@ void fair_lock::call_writer() {
 }
 
 // When a reader may go in though writers wait for those inside.
-fair_lock::clock::time_point fair_lock::may_pass(const waiting_reader& self) const {
-    if (readers.empty()) return clock::now() + self.patience;
+fair_lock::clock::time_point fair_lock::may_pass(const reader& self) const {
     const reader& oldest = readers[0];
-    const bool said_so = oldest.stays >= a_moment && oldest.stays > self.stays;
+    const bool said_so = oldest.patience > self.patience;
     const clock::duration others_waited = said_so ? 0ms : oldest.since - waiting_since;
     return oldest.since + std::max(self.patience, others_waited);
 }
 
 bool fair_lock::keeps_readers_out() const {
-    return writer == owner::alone || (waiting_writers && writer != owner::with_readers);
+    return writer == owner::none ? waiting_writers > 0 : writer != owner::with_readers;
 }
 
 void fair_lock::lock_shared(clock::duration stays) {
     std::unique_lock hold(mutex);
-    // So going in asks for no memory: writers would wait for ever for a reader who was called.
+    // So whoever lets him in needs no memory for it.
     readers.reserve(readers.size() + waiting_readers.size() + 1);
+    reader self{std::this_thread::get_id(), std::max(4 * stays, a_moment)};
     if (keeps_readers_out()) {
-        waiting_reader self{stays, std::max(10 * stays, a_moment), clock::now()};
         waiting_readers.push_back(&self);
-        while (!self.called && keeps_readers_out()) {
-            if (writer == owner::alone) {
+        while (!self.is_inside && keeps_readers_out()) {
+            if (readers.empty()) {
                 readers_go.wait(hold);
                 continue;
             }
@@ -140,10 +131,11 @@ void fair_lock::lock_shared(clock::duration stays) {
             if (end <= clock::now()) break;
             readers_go.wait_until(hold, end);
         }
+        if (self.is_inside) return;
         std::erase(waiting_readers, &self);
-        called -= self.called;
     }
-    readers.push_back({std::this_thread::get_id(), stays, clock::now()});
+    self.since = clock::now();
+    readers.push_back(self);
 }
 
 void fair_lock::unlock_shared() {
@@ -151,7 +143,10 @@ void fair_lock::unlock_shared() {
     const auto thread = std::this_thread::get_id();
     readers.erase(std::find_if(readers.begin(), readers.end(),
                                [&](const reader& r) { return r.thread == thread; }));
-    if (readers.empty() && turns >= readers_turn) readers_turn = turns + waiting_writers;
+    if (readers.empty() && !writers_first) {
+        writers_first = waiting_writers;
+        writers_since = clock::now();
+    }
     if (writer == owner::waits_for_readers && readers.empty()) readers_left.notify_one();
     call_writer();
 }

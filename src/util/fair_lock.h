@@ -4,11 +4,11 @@
 // a queue, on the other hand, everybody waits behind a writer who waits for one long reader. Here
 //   - writers and readers take turns: first all writers who waited when the last reader left, then
 //     all readers who wait;
-//   - a reader goes before waiting writers when that hardly makes them wait longer: after he has
-//     waited, or somebody has been inside, for ten times as long as he will stay. Of one who was
-//     let in so as he would be gone at once, and still is there, that isn't enough: he must have
-//     been inside for as long as the writers had waited when he came, or a few like him, one after
-//     the other, would keep them out for ever.
+//   - a reader goes in earlier when the writers hardly wait longer for it: once their turn has
+//     lasted, or somebody has been inside, for four times as long as he will stay;
+//   - how long that is may be wrong. So behind one who should have left no later than he will, and
+//     is still inside, he waits until that one has been there for as long as the writers had waited
+//     when he came. Else a few who stay too long would keep them out for ever, one after the other.
 //
 // A thread must not take it shared twice.
 
@@ -56,13 +56,9 @@ public:
 private:
     struct reader {
         std::thread::id thread;
-        clock::duration stays;
-        clock::time_point since;
-    };
-    struct waiting_reader {
-        clock::duration stays, patience;
-        clock::time_point since;
-        bool called = false;
+        clock::duration patience;
+        bool is_inside = false;
+        clock::time_point since{};  // he is
     };
     enum class owner : u8 { none, alone, with_readers, waits_for_readers };
 
@@ -70,23 +66,21 @@ private:
     bool try_alone();
     bool readers_leave(std::unique_lock<std::mutex>& hold, clock::time_point end);
     void wait_for_readers();
-    void end_waiting();
     void call_writer();
-    clock::time_point may_pass(const waiting_reader& self) const;
-    bool is_free() const { return writer == owner::none && readers.empty() && called == 0; }
+    clock::time_point may_pass(const reader& self) const;
+    bool is_free() const { return writer == owner::none && readers.empty(); }
     bool keeps_readers_out() const;
 
     std::mutex mutex;
     owner writer = owner::none;
     std::vector<reader> readers;  // inside, the first one for the longest time
-    std::vector<waiting_reader*> waiting_readers;
-    u64 called = 0;  // of these, how many go in before the next writer
+    std::vector<reader*> waiting_readers;
     std::condition_variable readers_go;
-    u64 turns = 0;         // that writers have had
-    u64 readers_turn = 0;  // after so many, all readers go who wait
     u64 waiting_writers = 0;
     bool writer_called = false;       // one of these is on his way
-    clock::time_point waiting_since;  // the writers, for those inside
+    clock::time_point waiting_since;  // they are, for those inside
+    u64 writers_first = 0;            // so many of them go before all readers who wait
+    clock::time_point writers_since;  // it is their turn
     std::condition_variable writer_goes;
     std::condition_variable readers_left;  // for him who had let them in
 };
