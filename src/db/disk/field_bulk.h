@@ -119,12 +119,13 @@ bool field<T>::replace(field_builder<T>& content) {
     return replaced;
 }
 
-// Both trees hold the same entries: one without any beside the other has lost its files.
+// Both trees hold the same entries: one without any beside the other has lost its files. An index
+// without a tree is made from the rows when it is used.
 template <class T>
 bool field<T>::repair() {
-    entry any;
     const disk_adt::tree_core* tree = idx->tree();
-    const bool no_index = tree ? tree->root() == disk_adt::no_node : !idx->select_min(any);
+    if (!tree) return true;
+    const bool no_index = tree->root() == disk_adt::no_node;
     if (no_index == (size() == 0)) return true;
     return try_build([&] {
         field_builder<T> content(column_path(), *this);
@@ -144,10 +145,7 @@ bool field<T>::repair() {
                 content.add(row);
             }
         }
-        const auto all_read = [](const disk_adt::node_store* from) {
-            return !from || !from->has_failed();
-        };
-        return all_read(&store()) && all_read(idx->store()) && replace(content);
+        return !store().has_failed() && !idx->store()->has_failed() && replace(content);
     });
 }
 

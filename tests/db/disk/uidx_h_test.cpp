@@ -70,6 +70,18 @@ TEST(uidx_h, follows_the_rows) {
     EXPECT_EQ(col.rows(), rows);
 }
 
+// They don't come back from an index that was made from them.
+TEST(uidx_h, opens_beside_rows_that_count_none) {
+    test_column<i32> col(mapped(0, 100));
+    ASSERT_TRUE(col->insert(1));
+    col.col.reset();
+    std::fstream rows(col.dir.path + "/c.dt", std::ios::in | std::ios::out | std::ios::binary);
+    rows.seekp(8 + disk_adt::subtree_size_at).put(0);
+    rows.close();
+    col.open();
+    EXPECT_EQ(col->size(), 0u);
+}
+
 TEST(uidx_h, leaves_what_is_built_for_the_column) {
     test_column<i32> col(mapped(0, 100));
     for (const i32 v : {1, 2}) ASSERT_TRUE(col->insert(v));
