@@ -165,9 +165,11 @@ bool undo_log::sync() {
     return true;
 }
 
+// Until the cut is synced, a power cut can bring the entries back, whatever was written since. So
+// long a byte stays: should this process end, the next opening sees that it has to sync the log.
 bool undo_log::clear() {
     if (!len) return true;
-    if (!file.resize(0) || !file.sync()) return report_errno(path);
+    if (!file.resize(1) || !file.sync() || !file.resize(0)) return report_errno(path);
     file.close();
     len = synced = 0;
     return true;

@@ -199,6 +199,45 @@ TEST_P(store_kill, a_power_cut_after_a_kill_leaves_whole_steps) {
     at_every_power_cut(dir.path, "meta.undo.log", restart, check);
 }
 
+// A process ends before it knows that the log is empty on the device, too.
+TEST(store_kill, an_emptied_log_does_not_come_back) {
+    frame_pool::set_limit(4);
+    const auto fill = [](database& db, u64 count, u8 with) {
+        const std::vector<u8> record(rec_len, with);
+        db.rows->begin_op();
+        for (u64 i = 0; i < count; ++i) {
+            if (i == db.rows->slots()) db.rows->append(record.data());
+            std::memcpy(db.rows->edit(i64(i * rec_len)), record.data(), rec_len);
+            if (i % 16 == 15) db.rows->ease();
+        }
+        ASSERT_TRUE(db.rows->end_op());
+    };
+    const temp_dir dir;
+    {
+        database db(dir);
+        fill(db, 100, 'a');
+    }
+    const auto restart = [&] {
+        database& killed = *new database(dir);
+        fill(killed, 100, 'b');
+        {
+            const nothing_lasts_at log(3);
+            EXPECT_FALSE(killed.log.flush());
+        }
+        frame_pool::set_limit(0);
+        database& next = *new database(dir);
+        fill(next, 1, 'c');
+        ASSERT_TRUE(next.log.flush());
+    };
+    const auto check = [&](u64) {
+        database db(dir);
+        EXPECT_EQ(*db.rows->view(0), 'c');
+        EXPECT_EQ(*db.rows->view(i64(rec_len)), 'b');
+    };
+    at_every_power_cut(dir.path, "meta.undo.log", restart, check, {.first = ~u64{0}});
+    frame_pool::set_limit(0);
+}
+
 // The disk is full from the n-th write on, then has room again.
 TEST_P(store_kill, survives_a_full_disk) {
     for (u64 n = 1, reached = 1; reached; ++n) {
