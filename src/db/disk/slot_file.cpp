@@ -15,8 +15,10 @@ util::threshold block_len{"slots written at once", 4096, 2};
 }  // namespace
 
 bool slot_file::open(const adt::string::xstring& path) {
-    if (!file.open(path, disk_adt::rec_file::mode::existing)) return disk_adt::report_errno(path);
-    slots = file.length() / slot_len;
+    const bool is_there = file.open(path, disk_adt::rec_file::mode::existing);
+    const u64 length = is_there ? file.length() : file.unknown;
+    if (length == file.unknown) return disk_adt::report_errno(path);
+    slots = length / slot_len;
     reversible = false;
     return true;
 }

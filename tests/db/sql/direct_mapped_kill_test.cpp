@@ -50,6 +50,12 @@ TEST(direct_mapped_index, serves_all_statements) {
         failed = one.was_reached();
         EXPECT_EQ(done, !failed);
     }
+    e.reopen();
+    {
+        const call_fails_at one(call::measure, 1);  // of its file, which is made anew
+        EXPECT_EQ(e.run("select s from t where k == 12").substr(0, 4), "s: d");
+    }
+    EXPECT_EQ(e.run("select k from t order by k desc first 1"), "k: 15");
 
     const std::string rows = e.run("select * from t");
     EXPECT_EQ(e.run("backup path = \"b.gz\""), "ok");
