@@ -35,6 +35,7 @@ std::atomic<bool> can_grow = true;
 std::atomic<u64> calls_left[8];   // of each kind until one fails, with that one; 0: none does
 std::atomic<u64> syncs_left = 0;  // until nothing lasts any more, that one included
 std::atomic<bool> nothing_lasts = false;
+std::atomic<bool> can_write = true;  // then
 std::atomic<const char*> cant_move = nullptr;
 std::atomic<u64> requests_left = 0;  // until there is no memory, that request included
 std::atomic<bool> memory_is_gone = false;
@@ -96,7 +97,9 @@ void change() {
 
 bool fails(call which) {
     if (which == call::sync && syncs_left && --syncs_left == 0) nothing_lasts = true;
-    if (nothing_lasts && (which == call::sync || which == call::rename)) return errno = EIO, true;
+    if (nothing_lasts &&
+        (which == call::sync || which == call::rename || (which == call::write && !can_write)))
+        return errno = EIO, true;
     std::atomic<u64>& left = calls_left[u64(which)];
     u64 n = left;
     while (n && !left.compare_exchange_weak(n, n - 1)) {
@@ -218,7 +221,8 @@ bool call_fails_at::was_reached() const {
     return !calls_left[u64(which)];
 }
 
-nothing_lasts_at::nothing_lasts_at(u64 n) {
+nothing_lasts_at::nothing_lasts_at(u64 n, bool writes) {
+    can_write = writes;
     syncs_left = n;
 }
 nothing_lasts_at::~nothing_lasts_at() {

@@ -83,9 +83,10 @@ struct sync_fails_at : call_fails_at {
 };
 
 // As long as it lives, the n-th sync and all later ones fail, and files keep their names from then
-// on: a device that takes nothing more, where files can still be removed.
+// on: a device that takes nothing more, where files can still be removed. If nothing can be written
+// either, files stay as those of a process that ended at this sync.
 struct nothing_lasts_at {
-    explicit nothing_lasts_at(u64 n);
+    explicit nothing_lasts_at(u64 n, bool can_write = true);
     ~nothing_lasts_at();
     bool was_reached() const;
 };

@@ -196,9 +196,12 @@ bool catalogue::arm(op code, u64 index, const slot* before) {
 }
 
 // False: the record counts as before. What a failed sync has lost is written again by the next try.
+// Until its end is synced, a power cut can bring it back, whatever happened since. So long two of
+// its first bytes stay: should this process end, the next opening sees that it has to sync the log.
 bool catalogue::disarm(bool lasts) {
-    if (write_op(log, op::finished) && (!lasts || log.sync())) {
+    if (log.write(0, "", 1) && (!lasts || log.sync())) {
         armed = op::finished;
+        (void)write_op(log, armed);
         return true;
     }
     (void)write_op(log, armed);
@@ -233,8 +236,9 @@ bool catalogue::repair(owner& files) {
         if (!put_right(record, files)) return false;
         // One that stayed would be carried out again: on a restored catalogue, or with the new
         // files that a later change is building. What it brings in has been synced.
-        if (!meta.sync() || !sync_dir(dir) || !disarm(true)) return false;
+        if (!meta.sync() || !sync_dir(dir)) return false;
     }
+    if ((record[0] || record[1] || record[2]) && !disarm(true)) return false;
     armed = op::finished;
     ::unlink(backup.data);
     return true;

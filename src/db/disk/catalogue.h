@@ -11,7 +11,8 @@
 //
 //   meta.undo.log    one record, at the start of the file
 //     0     op code, three times: 1 new, 2 rename, 3 drop, 4 alter, 5 install. Anything else
-//           than three equal bytes above 0: nothing to repair
+//           than three equal bytes above 0: nothing to repair. The first is cleared alone, the
+//           others when the device has that
 //     3     u64 slot
 //     11    name that the slot had (rename, drop)
 //     267   details that the slot had (alter)

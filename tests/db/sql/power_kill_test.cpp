@@ -160,6 +160,37 @@ TEST(failed_sync, leaves_a_journal_that_the_next_opening_saves) {
                        {.step = 3});
 }
 
+// A process ends while it waits for the device. The next one must not take for synced what it
+// finds.
+TEST(new_column, stays_once_the_next_process_has_found_it) {
+    engine e;
+    run(e, made);
+    static u64& syncs = shared_number();
+    u64 times_found = 0;
+    do {
+        ++syncs;
+        const auto work = [&] {
+            e.open();
+            printed_by([&] {
+                const nothing_lasts_at ended(syncs, false);
+                e.run("alter table t add c i8(true)");
+                e.close();
+                if (!ended.was_reached()) syncs = 0;
+            });
+            printed_by([&] { e.open(); });
+            if (e.run("update t set c = 7") == "ok") run(e, {"flush"});
+        };
+        e.close();
+        cut_power_at(std::filesystem::current_path(), ~u64{0}, 0, work);
+        printed_by([&] { e.open(); });
+        if (!finished_steps()) continue;
+        ++times_found;
+        ASSERT_EQ(e.run("select c from t"), "c: 7; 7; 7") << "ended at sync " << syncs;
+        EXPECT_EQ(e.run("alter table t drop c"), "ok");
+    } while (syncs);
+    EXPECT_GT(times_found, 1u);
+}
+
 TEST(lost_file, is_safe_as_soon_as_it_is_made_anew) {
     engine e;
     run(e, made);
