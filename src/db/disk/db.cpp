@@ -359,10 +359,12 @@ bool db::exchange_with(db& other) {
 // Every step may be repeated after a kill. The new catalogue comes last: without it, all is done.
 bool db::finish_exchange() {
     const xstring from = restored_in(dir), away = workshop();
-    if (!catalogue::exists(from))
-        return errno == ENOENT || refuse_to_open(from + ": " + std::strerror(errno));
-
     const auto synced = [&] { return sync_dir(from) && sync_dir(dir); };
+    // A process may have ended before the device had the last step.
+    if (!catalogue::exists(from))
+        return (errno == ENOENT && (disk_adt::file_is_missing(from) || synced())) ||
+               refuse_to_open(from + ": " + std::strerror(errno));
+
     catalogue before(dir, 0), now(from, 0);
     tables_of_dir old_files(dir), new_files(from);
     disk_adt::rec_file next_guard;

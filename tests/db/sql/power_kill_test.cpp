@@ -160,8 +160,19 @@ TEST(failed_sync, leaves_a_journal_that_the_next_opening_saves) {
                        {.step = 3});
 }
 
-// A process ends while it waits for the device. The next one must not take for synced what it
-// finds.
+// What a process leaves that ends while it waits for its n-th sync. False: it came to its end.
+bool end_at_sync(engine& e, u64 n, const std::string& statement) {
+    bool ended = false;
+    printed_by([&] {
+        const nothing_lasts_at here(n, false);
+        e.run(statement);
+        e.close();
+        ended = here.was_reached();
+    });
+    return ended;
+}
+
+// The next one must not take for synced what it finds.
 TEST(new_column, stays_once_the_next_process_has_found_it) {
     engine e;
     run(e, made);
@@ -171,12 +182,7 @@ TEST(new_column, stays_once_the_next_process_has_found_it) {
         ++syncs;
         const auto work = [&] {
             e.open();
-            printed_by([&] {
-                const nothing_lasts_at ended(syncs, false);
-                e.run("alter table t add c i8(true)");
-                e.close();
-                if (!ended.was_reached()) syncs = 0;
-            });
+            if (!end_at_sync(e, syncs, "alter table t add c i8(true)")) syncs = 0;
             printed_by([&] { e.open(); });
             if (e.run("update t set c = 7") == "ok") run(e, {"flush"});
         };
@@ -189,6 +195,27 @@ TEST(new_column, stays_once_the_next_process_has_found_it) {
         EXPECT_EQ(e.run("alter table t drop c"), "ok");
     } while (syncs);
     EXPECT_GT(times_found, 1u);
+}
+
+TEST(restore, is_over_once_the_next_process_has_opened_the_database) {
+    engine e;
+    run(e, made);
+    run(e, {"backup path = \"b.gz\""});
+    static u64& syncs = shared_number();
+    do {
+        ++syncs;
+        const auto work = [&] {
+            e.open();
+            if (!end_at_sync(e, syncs, "restore path = \"b.gz\"")) syncs = 0;
+            printed_by([&] { e.open(); });
+            end_at_sync(e, 2, "drop table t");
+        };
+        e.close();
+        cut_power_at(std::filesystem::current_path(), ~u64{0}, 0, work);
+        const std::string said = printed_by([&] { e.open(); });
+        ASSERT_EQ(said.find("can't be used"), said.npos) << said << "ended at sync " << syncs;
+        if (e.tables().empty()) run(e, {"restore path = \"b.gz\""});
+    } while (syncs);
 }
 
 TEST(lost_file, is_safe_as_soon_as_it_is_made_anew) {
