@@ -235,6 +235,7 @@ void before_loss(const char* path) {
     mode_lost = about(path).st_mode;
     if (!S_ISREG(mode_lost)) return;
     spare_name = spare_names + '/' + std::to_string(events.size());
+    __real_unlink(spare_name.c_str());                            // of a call that failed
     if (link(path, spare_name.c_str()) != 0) spare_name.clear();  // on another file system
 }
 
