@@ -41,8 +41,10 @@ void fair_lock::unlock() {
     writer = owner::none;
     if (!waiting_readers.empty()) {
         const clock::time_point now = clock::now();
+        // Who was there just now may have had the turn of one who is still on his way.
+        const bool writers_go_on = writers_first || writer_called;
         std::erase_if(waiting_readers, [&](reader* r) {
-            if (writers_first && now - writers_since < r->patience) return false;
+            if (writers_go_on && now - writers_since < r->patience) return false;
             r->is_inside = true;
             r->since = now;
             readers.push_back(*r);
