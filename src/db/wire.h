@@ -84,7 +84,7 @@ inline xstring statement_frame(const xstring_view& text) {
 }
 
 inline xstring_view close_frame() {
-    return {"\xFF\xFF\xFF\xFF", 4};
+    return {reinterpret_cast<const char*>(&close_mark), sizeof close_mark};
 }
 
 // A reply without a result set.

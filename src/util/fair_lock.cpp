@@ -1,7 +1,5 @@
 #include "util/fair_lock.h"
 
-#include <algorithm>
-
 namespace vor::util {
 
 using namespace std::chrono_literals;

@@ -14,6 +14,7 @@
 
 #pragma once
 
+#include <algorithm>
 #include <chrono>
 #include <condition_variable>
 #include <mutex>
@@ -29,6 +30,11 @@ public:
     using clock = std::chrono::steady_clock;
     static constexpr clock::duration a_moment = std::chrono::milliseconds(50);
     static constexpr clock::duration for_long = std::chrono::hours(1);
+
+    // For try_lock_for: so long it pays to wait for others after work that took so long.
+    static constexpr clock::duration patience_after(clock::duration work) {
+        return std::max<clock::duration>(std::chrono::milliseconds(500), 4 * work);
+    }
 
     void lock();
     bool try_lock();

@@ -25,11 +25,6 @@ util::threshold fewest{"rows of a large change", 10000, 2};
 // larger than the memory need, else a quarter would do.
 constexpr u64 lone_update = 4, lone_delete = 39;
 
-// So long nobody can read a table because others change theirs, or four times as long as its new
-// files took.
-using clock = util::fair_lock::clock;
-constexpr clock::duration patience = std::chrono::milliseconds(500);
-
 }  // namespace
 
 bool large_change::pays(const tab& table, const id_list& ids, bool deletes) {
@@ -75,12 +70,13 @@ bool large_change::run(bool others_read) {
     {
         std::optional<util::fair_lock::with_readers> readers;
         if (others_read) readers.emplace(table.lock);
-        const auto start = clock::now();
+        const auto start = util::fair_lock::clock::now();
         if (!build(contents, others_read)) return false;
+        const auto work = util::fair_lock::clock::now() - start;
         if (readers)
             readers->end_with(nobody_changes);
-        else if (!nobody_changes.try_lock_for(std::max(patience, 4 * (clock::now() - start))))
-            return false;  // a change row by row needn't wait for him
+        else if (!nobody_changes.try_lock_for(util::fair_lock::patience_after(work)))
+            return false;  // nobody can read the table, and a change row by row needn't wait
     }
     return table.install(contents, everything ? 0 : table.now_id());
 }

@@ -1,6 +1,5 @@
 #include "db/sql/sql.h"
 
-#include <algorithm>
 #include <chrono>
 #include <mutex>
 #include <shared_mutex>
@@ -21,11 +20,11 @@ namespace vor::db::sql {
 
 using algorithm::cfg_parser::eval_err;
 using algorithm::cfg_parser::syntax_tree;
-using clock = util::fair_lock::clock;
 using disk::commit_unit;
+using util::fair_lock;
 using namespace std::chrono_literals;
 
-util::fair_lock sql::tmt;
+fair_lock sql::tmt;
 std::atomic<bool> sql::ending = false;
 
 namespace {
@@ -37,17 +36,17 @@ constexpr std::chrono::milliseconds long_time(200);
 // sessions.
 constexpr u64 many_nodes = 1000;
 
-// So long a statement waits for those who use the database: on a busy server somebody always does.
-// A refused one may need what is interrupted.
-constexpr std::chrono::milliseconds patience(500);
-
 // The journal is written out while no statement changes anything; others read on. When one does,
 // this can wait, but not for ever. changed: how long the statement that has ended was changing a
 // table. It doesn't wait for one that takes far longer, which writes the journal out when it ends
 // itself. For others it waits: where long ones always overlap, the journal would fill the disk.
-void tidy_up(disk::db& database, clock::duration changed = {}, bool was_refused = false) {
+// A refused statement may need what is interrupted, and on a busy server somebody always uses the
+// database: so it waits for them.
+void tidy_up(disk::db& database, fair_lock::clock::duration changed = {},
+             bool was_refused = false) {
     if (database.is_interrupted()) {
-        const std::unique_lock nobody_else(database.lock, was_refused ? patience : 0ms);
+        const std::unique_lock nobody_else(database.lock,
+                                           was_refused ? fair_lock::patience_after(0ms) : 0ms);
         if (nobody_else) database.go_on();
     }
     disk_adt::journal& journal = database.journal();
@@ -57,8 +56,9 @@ void tidy_up(disk::db& database, clock::duration changed = {}, bool was_refused 
     if (!only_one) return;
     const std::shared_lock using_database(database.lock);
     std::unique_lock nobody_changes(database.changing, std::try_to_lock);
-    const clock::duration longest = std::max<clock::duration>(patience, 4 * changed);
-    if (!nobody_changes && !(journal.must_flush() && nobody_changes.try_lock_for(longest))) return;
+    if (!nobody_changes &&
+        !(journal.must_flush() && nobody_changes.try_lock_for(fair_lock::patience_after(changed))))
+        return;
     if (journal.wants_flush() && commit_unit::settle(database)) (void)journal.flush();
 }
 
