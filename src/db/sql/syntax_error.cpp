@@ -208,7 +208,7 @@ xstring explain_syntax(const xstring_view& text, const char* at) {
             std::strstr(advice.data, "inner on") || std::strstr(advice.data, "exists stands");
         // What a delete or update can't have behind it, a select in its where can.
         if (names_step && (begins(text, "delete") || begins(text, "update")))
-            out.append(", here within a in (select a, b from t ...)");
+            out.append(", here within id in (select id, a from t ...)");
         return out;
     }
     const u64 shown = std::min(expected.size, most_expected);
