@@ -88,7 +88,7 @@ constexpr struct {
     {"is", "==", "no column takes NULL"},
     {"having", "order", "having is inner on"},
     {"where", "order", "where stands right behind the table; further back it is inner on"},
-    {"join", "on", "the other table is a select: join (select * from u on id == uid)"},
+    {"join", "on", "a join has no inner in front: join (select * from u on id == uid)", "inner"},
     {"values", "(", "an insert names its columns: insert into t (a, b) values (1, 2)"},
     {"exists", "==", "exists stands behind all conditions, without && or where in front of it"},
     // Whatever was found behind these words. Most were read as a column's name.
