@@ -103,8 +103,8 @@ bool insert_query(disk::db& database, const node& statement, const node& select,
         if (!is_null(found.lines[0]) &&
             std::all_of(found.lines.begin() + 1, found.lines.end(), is_null))
             return util::refuse(
-                "the field named %.*s takes no NULL: beside a column, a constant or total stands "
-                "in the first row only.\n",
+                "the field named %.*s takes no NULL: only the first row has a value, as with a "
+                "constant or total beside a column.\n",
                 names[i]);
     }
     for (dataset::row& line : found.lines) {
