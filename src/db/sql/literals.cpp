@@ -72,7 +72,7 @@ xstring from_bs(const xstring_view& text) {
         const char* escape = text.data + at;
         const u64 left = text.length - at;
         const char letter = *escape == '\\' && left > 1 ? escape[1] : 0;
-        if (const char control = control_of(letter)) {
+        if (const char control = letter ? control_of(letter) : 0) {
             out.data[used++] = control;
             at += 2;
             continue;
