@@ -5,6 +5,7 @@ import pathlib
 import pty
 import random
 import re
+import resource
 import shutil
 import signal
 import socket
@@ -190,6 +191,15 @@ class LocalShellTest(unittest.TestCase):
         lines.append('backup path = "all.gz"')
         answers = self.run_session('\n'.join(lines), preexec_fn=small_machine(40))
         self.assertEqual(answers.count('execute time'), len(lines), answers)
+
+    def test_few_files_for_a_load(self):
+        """A table that just opens can be loaded, too."""
+        columns = [f'c{i}' for i in range(200)]
+        (self.dir / 't.csv').write_text('\n'.join([','.join(columns)] + [','.join(['1'] * 200)] * 2000))
+        answers = self.run_session('create table t (' + ', '.join(f'{c} u8(true)' for c in columns) + ')\n'
+                                   'load t from csv path = "t.csv"',
+                                   preexec_fn=lambda: resource.setrlimit(resource.RLIMIT_NOFILE, (900, 900)))
+        self.assertNotIn('failed!', answers)
 
     def test_little_memory_for_a_lost_file(self):
         """A column is larger than the memory, and so is what its rows or index are made from."""

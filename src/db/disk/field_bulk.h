@@ -12,12 +12,12 @@
 #include "disk_adt/bulk_build.h"
 #include "disk_adt/spool.h"
 #include "util/new_file.h"
+#include "util/process.h"
 #include "util/threshold.h"
 
 namespace vor::db::disk {
 
-// A table can have a thousand columns, and all of them gather values at the same time.
-inline util::threshold bytes_of_a_block{"bytes of a new column in memory", 16 << 10, 1};
+inline util::threshold bytes_of_a_block{"bytes of a new column in memory", 256 << 10, 1};
 
 template <class T>
 class field_builder : public column_builder {
@@ -96,7 +96,10 @@ private:
         return done;
     }
 
-    const u64 block = bytes_of_a_block / sizeof(entry) + 1;
+    // A table can have a thousand columns, and all of them gather values at the same time. Each one
+    // that can't keep them takes a file.
+    const u64 block =
+        std::min<u64>(bytes_of_a_block, util::usable_memory() / 8192) / sizeof(entry) + 1;
     const adt::string::xstring column;
     const fd_opt opt;
     adt::vector<entry> latest;
