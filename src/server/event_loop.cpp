@@ -161,7 +161,7 @@ void event_loop::run() {
     ::prctl(PR_SET_TIMERSLACK, 1);  // otherwise the pause takes five times as long
     auto next_look = mtp::clock::now();
     while (!quit_sig) {
-        handle_events(1s);
+        handle_events(100ms);  // a signal can come just before it waits, or to another thread
         if (mtp::clock::now() < next_look) continue;
         dispatcher.cut_off();
         watch(STDIN_FILENO);  // in the background it had to be given up; `fg` brings it back

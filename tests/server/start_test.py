@@ -107,6 +107,19 @@ class StartTest(ServerTest):
         self.start()
         self.assertEqual(self.client().numbers('select n from t'), [0, 1, 2])
 
+    def test_end_by_a_signal_that_another_thread_gets(self):
+        """It doesn't wake the event thread, which must see soon that somebody wants the end."""
+        times = []
+        for _ in range(3):
+            server = self.start()
+            time.sleep(0.1)  # the event thread waits for clients now
+            thread = max(int(name) for name in os.listdir(f'/proc/{server.process.pid}/task'))
+            start = time.monotonic()
+            os.kill(thread, signal.SIGTERM)
+            self.assertEqual(server.end(None), 0)
+            times.append(time.monotonic() - start)
+        self.assertLess(min(times), 0.5)
+
     def test_end_answers_everybody(self):
         """The statement that runs ends, those that wait are refused, slow readers are cut off."""
         server = self.start()
