@@ -219,12 +219,16 @@ private:
     friend class large_change;
 
     // What the exchange of the table's files waits for: who uses the table, and who changes another
-    // one, since the journal is flushed before. Others read on meanwhile, this table, too.
+    // one, since the journal is flushed before. That can take long, so the table is locked last:
+    // until then others change it, too. If somebody uses it just then, it is locked first, and
+    // others only read it meanwhile.
     struct exchange_locks {
         explicit exchange_locks(const tab& table)
-            : using_database(table.owner.lock),
-              nobody_else(table.lock),
-              nobody_changes(table.owner.changing, std::defer_lock) {
+            : using_database(table.owner.lock), nobody_changes(table.owner.changing) {
+            nobody_else = std::unique_lock(table.lock, std::try_to_lock);
+            if (nobody_else) return;
+            nobody_changes.unlock();
+            nobody_else.lock();
             util::fair_lock::with_readers(table.lock).end_with(nobody_changes);
         }
 

@@ -247,6 +247,26 @@ TEST(threads, read_a_table_whose_new_files_wait_for_others) {
     }
 }
 
+// A long import of another table kept all changes of this one waiting until it had ended.
+TEST(threads, change_a_table_whose_load_waits_for_others) {
+    engine e;
+    engine::make_file("file t.csv: v⏎11⏎12⏎13⏎");
+    ASSERT_EQ(e.run("create table t (v i32(true))"), "ok");
+    std::shared_lock change_of_another(e.database->changing);
+    const std::future<void> load = std::async(std::launch::async, [&] {
+        EXPECT_TRUE(run(*e.database, "load t from csv path = \"t.csv\""));
+    });
+    while (!std::filesystem::exists("qdb/t/v.dt.new")) std::this_thread::yield();
+    const std::future<void> changes = std::async(std::launch::async, [&e] {
+        for (int i = 0; i < 2000; ++i)
+            EXPECT_TRUE(run(*e.database, "insert into t (v) values (1)"));
+    });
+    EXPECT_EQ(changes.wait_for(std::chrono::minutes(1)), std::future_status::ready);
+    change_of_another.unlock();
+    load.wait();
+    EXPECT_EQ(show(*e.database->tab_of("t")), "1:11 2:12 3:13");
+}
+
 // Until those that were started before have got as far as they can.
 void insert_often(disk::db& database) {
     std::thread([&] {
