@@ -7,7 +7,7 @@ namespace {
 constexpr i8 lh = +1;  // left side higher
 constexpr i8 rh = -1;  // right side higher
 
-// The link that leads to child from above.
+// The pointer to child, in its parent or root.
 links*& link_to(links*& root, links* parent, links* child) {
     if (!parent) return root;
     return parent->left == child ? parent->left : parent->right;
@@ -17,7 +17,7 @@ u64 size_of(const links* n) {
     return n ? static_cast<const sized_links*>(n)->size : 0;
 }
 
-// Moves n, the child on side `from`, above its parent. Balances are the caller's work.
+// Rotates n, the child on side `from`, above its parent. The caller updates the balances.
 template <bool sized, links* links::*from, links* links::*to>
 void rotate(links*& root, links* n) {
     links* const parent = n->parent;
@@ -47,8 +47,8 @@ void rot_l(links*& root, links* n) {
     rotate<sized, &links::right, &links::left>(root, n);
 }
 
-// Repairs a node that leans by two. Returns the node that now stands in its place; the subtree has
-// become lower when that one's balance is 0.
+// Rebalances a node whose balance is 2 or -2 and returns the node that takes its place. If that
+// one's balance is 0, the subtree has become a level lower.
 template <bool sized>
 links* reblance(links*& root, links* n) {
     const i8 lean = n->balance > 0 ? lh : rh;
@@ -112,11 +112,11 @@ void adopt_children(links* n) {
     if (n->right) n->right->parent = n;
 }
 
-// Exchanges the places of upper and of lower, a node of its subtree.
+// Swaps the positions of upper and lower, a node of upper's subtree.
 void swap_ptr(links*& root, links* lower, links* upper) {
     link_to(root, upper->parent, upper) = lower;
     if (lower->parent == upper) {
-        // Each would end as its own neighbour: let the links name the node that they will mean.
+        // The swap would link each to itself: set both links to what they must be afterwards.
         link_to(root, upper, lower) = upper;
         lower->parent = lower;
     } else {
@@ -141,8 +141,7 @@ void link_leaf(links*& root, sized_links* leaf, links* parent, bool left) {
 }
 
 void unlink(links*& root, links* node) {
-    // Down to the place of its neighbour on the higher side, where it has one child at most, a
-    // leaf.
+    // Swapped with its neighbour on the higher side, it has at most one child, a leaf.
     if (node->left || node->right) {
         swap_ptr(root, node->balance < 0 ? leftmost(node->right) : rightmost(node->left), node);
     }

@@ -1,11 +1,11 @@
-// avl_t: the in-memory balanced search tree under map and set, one element to a node, no two equal.
+// avl_t: the balanced in-memory search tree of map and set, one element per node, no two equal.
 //
-// Elements never change their node, so a node pointer, which is also the iterator, is good until
-// its element is erased. Elements stand in the order of order<E>. With S every node counts its
-// subtree; such a tree only grows.
+// Elements never move to another node, so a node pointer, which is also the iterator, stays valid
+// until its element is erased. Elements are ordered by order<E>. With S, every node stores the size
+// of its subtree; such a tree only grows.
 //
-// Linking and balancing know nothing about elements and are compiled once, in avl.cpp. What a new
-// element type costs is the descent, one new and one delete.
+// Linking and balancing don't depend on the element type and are compiled once, in avl.cpp. A new
+// element type adds only the descent, one new and one delete.
 
 #pragma once
 
@@ -28,11 +28,11 @@ struct sized_links : links {
     u64 size = 1;  // nodes in the subtree, this one included
 };
 
-// Hangs the new leaf below parent and balances the tree.
+// Links the new leaf below parent and rebalances the tree.
 void link_leaf(links*& root, links* leaf, links* parent, bool left);
 void link_leaf(links*& root, sized_links* leaf, links* parent, bool left);
 
-// Takes the node out of the tree; it ends without links.
+// Removes the node from the tree and clears its links.
 void unlink(links*& root, links* node);
 
 links* leftmost(links* node);
@@ -64,21 +64,21 @@ public:
     using ptr = node*;  // null is the end
 
     links* root = nullptr;
-    u64 count = 0;  // kept by map and set, and by nobody else
+    u64 count = 0;  // maintained by map and set, not here
 
     constexpr avl_t() = default;
     avl_t(const avl_t&) = delete;
     avl_t& operator=(const avl_t&) = delete;
     ~avl_t() { clear(); }
 
-    // False, and nothing changed, when an equal element is there.
+    // Returns false, and changes nothing, if an equal element exists.
     bool insert(const E& element) {
         const place at = search(element);
         if (!at.found) add(at, element);
         return !at.found;
     }
 
-    // key: an element, or what order<E> compares with one (the key of a map).
+    // key: an element, or anything that order<E> compares with one, such as a map's key.
     template <class K>
     ptr find(const K& key) const {
         return search(key).found;
@@ -103,11 +103,11 @@ public:
     ptr last() const { return static_cast<ptr>(rightmost(root)); }
     static ptr next(ptr it) { return static_cast<ptr>(successor(it)); }
 
-    // count stays.
+    // Doesn't reset count.
     void clear() { delete static_cast<ptr>(std::exchange(root, nullptr)); }
 
 protected:
-    // Where a key is, or where it would hang.
+    // Where a key is, or where it would be linked.
     struct place {
         ptr found = nullptr;
         links* parent = nullptr;

@@ -1,5 +1,5 @@
-// The order of byte strings, the one that every text key of the system is kept in: bytes as signed
-// 8-bit numbers (0x80 to 0xFF before 0x00 to 0x7F), a proper prefix before the longer text.
+// The order of byte strings, used for every text key in the system: bytes compare as signed 8-bit
+// numbers (0x80 to 0xFF before 0x00 to 0x7F), and a proper prefix comes before the longer text.
 
 #pragma once
 
@@ -12,8 +12,8 @@ namespace vor::algorithm::str {
 
 static_assert(std::endian::native == std::endian::little);
 
-// 0 when the texts are equal; otherwise the sign orders them and the magnitude is the index at
-// which they part, plus 1.
+// 0 when the texts are equal; otherwise the sign orders them and the magnitude is the index of the
+// first difference, plus 1.
 inline i64 compare(const char* a, u64 alen, const char* b, u64 blen) {
     const u64 common = alen < blen ? alen : blen;
     u64 i = 0;

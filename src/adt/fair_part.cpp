@@ -13,7 +13,7 @@ namespace {
 
 thread_local bool is_sharing = false;
 
-// What the kernel counts against the limit for data.
+// What the kernel counts against RLIMIT_DATA, and the main thread's stack.
 u64 data_of_process() {
     u64 pages = 0;
     if (FILE* file = fopen("/proc/self/statm", "re")) {
@@ -43,7 +43,7 @@ void fair_part::look(u64 bytes) {
         return left >= static_cast<i64>(most.rlim_cur / 8) || static_cast<i64>(held) <= left / 2;
     };
     const u64 used = data_of_process();
-    // The heap keeps what was given back. Counting that takes longer.
+    // Some of it is freed memory that the heap keeps. Measuring that is slower, so it comes second.
     if (is_fair(used) || is_fair(used - mallinfo2().fordblks)) return;
     held -= bytes;
     throw std::bad_alloc();

@@ -2,8 +2,8 @@
 //
 //   for (auto it = m.begin(); it; it = m.next(it)) use(it->value.first, it->value.second);
 //
-// It is good until its key is erased. count is the number of keys, and the map alone writes it.
-// find and erase take whatever order<K> compares: a map of xstring is searched with a view.
+// It stays valid until its key is erased. count is the number of keys; only the map writes it. find
+// and erase take anything that order<K> compares: a map of xstring can be searched with a view.
 
 #pragma once
 
@@ -33,7 +33,7 @@ public:
     using pair = map_pair<K, V>;
     using iterator = typename tree::ptr;
 
-    // False, and the stored value stays, when the key is there.
+    // Returns false, and keeps the stored value, if the key exists.
     bool insert(const K& key, const V& value) {
         const auto at = this->search(key);
         if (at.found) return false;
@@ -41,7 +41,7 @@ public:
         return true;
     }
 
-    // The value of the key, default-made when the key is new.
+    // The value of the key, default-constructed if the key is new.
     V& insert_or_assign(const K& key) {
         const auto at = this->search(key);
         return (at.found ? at.found : add(at, key))->value.second;
@@ -60,7 +60,7 @@ public:
         return it != nullptr;
     }
 
-    // Returns the successor; the end stays the end.
+    // Returns the successor. Erasing the end does nothing and returns the end.
     iterator erase(iterator it) {
         if (!it) return nullptr;
         const iterator after = this->next(it);

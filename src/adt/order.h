@@ -1,9 +1,9 @@
 // The one order of every key: in-memory trees, persistent trees, sorts, merges and index searches
-// all ask order<E>::cmp, so what one of them stores another one finds.
+// all use order<E>::cmp, so what one of them stores another one finds.
 //
-// cmp(a, b) is below 0 when a comes first, 0 when they are the same key, above 0 when b comes
-// first. It is a total order: float and double put NaN behind every number and equal to itself.
-// Types of higher layers bring their own specialisation, which stands beside the type.
+// cmp(a, b) is negative when a comes first, 0 when the keys are equal, positive when b comes first.
+// It is a total order: for float and double, NaN comes after every number and equals itself. Types
+// of higher layers define their specialisation next to the type.
 
 #pragma once
 
@@ -52,7 +52,7 @@ struct order<string::xstring_view> {
 template <>
 struct order<string::xstring> : order<string::xstring_view> {};
 
-// a orders before b.
+// Whether a comes before b.
 template <class E>
 bool key_less(const E& a, const E& b) {
     return order<E>::cmp(a, b) < 0;

@@ -1,12 +1,12 @@
-// vector: the system's growable array. Four things differ from the usual one:
+// vector: the system's growable array. It differs from std::vector in four ways:
 //
-// - Every slot of the block holds a live element, also those behind size. Lowering size (resize, or
-//   the field itself) destroys nothing, and raising it again within the capacity brings the old
-//   elements back: resize(n) on a used vector gives leftovers, not fresh elements.
-// - Growth goes to the requested size times B / A, whatever the old capacity: appending one by one
+// - Every slot of the block holds a live element, even beyond size. Lowering size (by resize or
+//   directly) destroys nothing, and raising it again within the capacity brings the old elements
+//   back: resize(n) on a used vector gives leftovers, not fresh elements.
+// - It grows to the requested size times B / A, whatever the old capacity: appending one by one
 //   gives the capacities 2, 6, 14, 30.
 // - resize(n, v) writes v from the old size up to the capacity.
-// - The v of resize(n, v) must not live in the same vector.
+// - The v of resize(n, v) must not be an element of the same vector.
 //
 // Fields are public and no index is checked.
 
@@ -43,7 +43,7 @@ public:
           capacity(std::exchange(other.capacity, 0)) {}
     ~vector() { release(data, capacity); }
 
-    // Slots behind the new size keep what they held.
+    // Unless the block grows, slots beyond the new size keep their elements.
     vector& operator=(const vector& other) {
         if (this == &other) return *this;
         if (other.size > capacity) {
@@ -77,13 +77,13 @@ public:
         for (u64 i = from; i < capacity; ++i) data[i] = v;
     }
 
-    // Room for n elements and not one more, for vectors that are filled once. size stays.
+    // Grows the capacity to exactly n, for vectors that are filled once. size stays.
     void reserve_exact(u64 n) {
         if (n > capacity) grow(n);
     }
 
-    // The same for elements that will all be written before one is read: until then they hold
-    // anything. Clearing a large block takes as long as filling it.
+    // The same, but new slots are uninitialised: write each one before reading it. Clearing a large
+    // block takes as long as filling it.
     void reserve_raw(u64 n) {
         static_assert(plain);
         if (n <= capacity) return;
@@ -93,7 +93,7 @@ public:
     }
 
     void push_back(const T& x) {
-        if (size == capacity) return push_back(T(x));  // x may lie in the block that goes
+        if (size == capacity) return push_back(T(x));  // x may lie in the block to be freed
         data[size++] = x;
     }
     void push_back(T&& x) {
@@ -109,13 +109,13 @@ public:
     const T* end() const { return data + size; }
 
 private:
-    // A fresh slot of such a type is all zero, and copying it is copying bytes. Its blocks come
-    // zeroed from the system, so that memory kept in reserve costs nothing until it is used.
+    // Fresh slots of such a type are all zero, and copying them is copying bytes. Their blocks come
+    // zeroed from the system, so spare capacity costs no memory until it is used.
     static constexpr bool plain = std::is_trivially_copyable_v<T> &&
                                   std::is_trivially_default_constructible_v<T> &&
                                   alignof(T) <= alignof(std::max_align_t);
 
-    // What cannot be counted cannot be allocated either.
+    // Saturates on overflow, and allocate refuses that.
     static u64 grown(u64 n) {
         u64 c;
         return __builtin_mul_overflow(n, u64{B}, &c) ? ~u64{0} : c / A;
@@ -145,7 +145,7 @@ private:
         deallocate(block, n);
     }
 
-    // Moves every slot, leftovers included, where T moves without throwing; else copies it.
+    // Moves every slot, leftovers included, or copies it if moving might throw.
     void grow(u64 n) {
         using slots = std::conditional_t<std::is_nothrow_move_constructible_v<T> ||
                                              !std::is_copy_constructible_v<T>,
@@ -153,8 +153,8 @@ private:
         replace_block(n, slots(data), capacity);
     }
 
-    // A block of n slots: the first ones made from those at from, the others fresh. If an element
-    // throws, the vector is as it was.
+    // Replaces the block by one of n slots: the first count are constructed from those at `from`,
+    // the others are fresh. If copying throws, the vector is as it was.
     template <class It>
     void replace_block(u64 n, It from, u64 count) {
         T* const block = allocate(n);

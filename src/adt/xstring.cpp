@@ -8,18 +8,17 @@ namespace vor::adt::string {
 
 namespace {
 
-// memmove without its ban on null pointers for empty ranges.
+// memmove, but null pointers are allowed for empty ranges.
 void put(char* to, const char* from, u64 n) {
     if (n) std::memmove(to, from, n);
 }
 
-// What a buffer for n bytes of content gets when the one of s is too small: no spare for the first,
-// twice the need after that.
+// Capacity of a new buffer for n bytes: no spare in the first one, twice the need after that.
 u64 grown(const xstring& s, u64 n) {
     return s.capacity ? 2 * (n + 1) : n + 1;
 }
 
-// Gives s a new buffer; the old one is returned, because the bytes to write may still lie in it.
+// Gives s a new buffer and returns the old one, which may still hold the bytes to write.
 char* exchange_buffer(xstring& s, char* data, u64 capacity) {
     s.capacity = capacity;
     return std::exchange(s.data, data);
@@ -29,7 +28,7 @@ bool is_space(char c) {
     return c == ' ' || (c >= '\t' && c <= '\r');
 }
 
-// Value of a digit, or -1. Letters count in every base above 10, 9 in every base.
+// Value of a digit, or -1. 0 to 9 are accepted in every base, letters in every base above 10.
 int digit(char c, i32 base) {
     if (c >= '0' && c <= '9') return c - '0';
     if (base <= 10) return -1;
@@ -38,8 +37,8 @@ int digit(char c, i32 base) {
     return -1;
 }
 
-// Skips the prefix of a number that begins with 0 at v[i], and finds the base if it is 0. Nothing
-// behind the view is read: a 0 that ends it stands for itself.
+// Skips the prefix (0x or 0b) of the number at v[i], and detects the base if it is 0. Reads nothing
+// past the view: a 0 at its end is a digit, not a prefix.
 void skip_prefix(const xstring_view& v, u64& i, i32& base) {
     if (v.data[i] != '0' || i + 1 == v.length) {
         if (base == 0) base = 10;
@@ -51,7 +50,7 @@ void skip_prefix(const xstring_view& v, u64& i, i32& base) {
     if ((base == 16 && hex) || (base == 2 && bin)) i += 2;
 }
 
-// The number at v[i]: a place after white space and sign.
+// The number at v[i], the position after white space and sign.
 u64 parse_digits(const xstring_view& v, u64 i, u64* idx, i32 base) {
     if (i == v.length) return 0;
     skip_prefix(v, i, base);

@@ -1,8 +1,8 @@
-// xstring, the system's owning string, and xstring_view, a look at bytes that live elsewhere.
+// xstring, the system's owning string, and xstring_view, a view of bytes owned elsewhere.
 //
-// Both count their bytes, so any byte may occur in them, 0 included. An xstring that owns a buffer
-// keeps a NUL behind its content for C functions; a new one owns none and its data is null. Fields
-// are public: read data and length directly. Texts are ordered by algorithm::str::compare alone.
+// Both store their length, so they can contain any byte, 0 included. An xstring with a buffer keeps
+// a NUL after its content for C functions; a new one has no buffer and its data is null. Fields are
+// public: read data and length directly. Only algorithm::str::compare orders texts.
 
 #pragma once
 
@@ -26,9 +26,9 @@ struct xstring_view {
     constexpr xstring_view(const char* s) : data(s), length(s ? __builtin_strlen(s) : 0) {}
     constexpr xstring_view(const xstring& s);
 
-    // Integer at the start of a text, after white space. base 0 takes it from the text (0x, 0b, 0).
-    // Values wrap silently; a text without digits is 0. idx receives the index of the first byte
-    // that was not used.
+    // Integer at the start of a text, after white space. Base 0 detects the base from the prefix
+    // (0x, 0b, 0). Overflow wraps silently; a text without digits is 0. idx receives the index of
+    // the first unused byte.
     static i64 stol(const xstring_view& v, u64* idx, i32 base);
     static u64 stoul(const xstring_view& v, u64* idx, i32 base);
 };
@@ -42,7 +42,7 @@ struct xstring {
 
     char* data = nullptr;
     u64 length = 0;
-    u64 capacity = 0;  // bytes in the buffer, the NUL's included
+    u64 capacity = 0;  // bytes in the buffer, NUL included
 
     constexpr xstring() = default;
     xstring(u64 n, const char& c) { resize(n, c); }
@@ -75,21 +75,20 @@ struct xstring {
     void assign(const char* s, u64 n);
     void assign(const xstring_view& s);
     void assign(const xstring& s) { assign(xstring_view(s)); }
-    // s[pos .. pos + n), n cut to what is there; pos is at most the length of s.
+    // s[pos .. pos + n), cut at the end of s; pos must not exceed the length of s.
     void assign(const xstring& s, u64 pos, u64 n);
 
     // The source may be a part of this string.
     xstring& append(const xstring_view& s);
     xstring& append(const char* s, u64 n) { return append(xstring_view(s, n)); }
 
-    // New bytes are c. Cutting keeps the capacity.
+    // New bytes are c. Shrinking keeps the capacity.
     void resize(u64 n, char c = 0);
 
-    // Every occurrence of from, found left to right without overlaps, becomes to. False without
-    // any.
+    // Replaces every occurrence of from, left to right without overlaps. False if there is none.
     bool replace(const xstring& from, const xstring& to);
 
-    // Decimal text. 8-bit types count as numbers. A double is what printf gives for "%f".
+    // Decimal text; 8-bit types are numbers, not characters. Doubles as by printf's "%f".
     static xstring to_string(signed char v) { return to_string(long{v}); }
     static xstring to_string(unsigned char v) { return to_string(long{v}); }
     static xstring to_string(short v) { return to_string(long{v}); }
@@ -100,7 +99,7 @@ struct xstring {
     static xstring to_string(unsigned long v);
     static xstring to_string(double v);
 
-    // -0x1a style: even puts a 0 in front of an odd number of digits.
+    // Like -0x1a. even pads an odd number of digits with a leading 0.
     static xstring to_string_hex(i64 v, bool even = false, bool upper = false, bool prefix = false);
 };
 

@@ -1,4 +1,4 @@
-// One character at a time from UTF-8 text that may be cut or damaged anywhere.
+// Decodes one character at a time from UTF-8 text that may be truncated or damaged anywhere.
 
 #pragma once
 
@@ -12,8 +12,8 @@ struct code_point {
     u32 width;  // in bytes
 };
 
-// at must lie before end. A byte that begins no valid character is one of its own, its code the
-// byte. Surrogates pass: texts can hold them.
+// at must be before end. A byte that begins no valid character counts as a character whose code is
+// the byte. Surrogates are accepted: texts can contain them.
 inline code_point code_at(const char* at, const char* end) {
     const auto byte = [at](u32 i) { return u32(u8(at[i])); };
     const u32 lead = byte(0);
@@ -56,7 +56,7 @@ inline bool is_chinese_unicode(const u32& code) {
     return false;
 }
 
-// So many bytes of a text at most, without a part of a character at the end.
+// The start of a text, at most `most` bytes, without a partial character at the end.
 inline adt::string::xstring_view beginning(const adt::string::xstring_view& text, u64 most) {
     if (text.length <= most) return text;
     while (most && (u8(text.data[most]) & 0xc0) == 0x80) --most;

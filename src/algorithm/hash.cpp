@@ -1,6 +1,6 @@
-// The digest draws its randomness from Mersenne Twisters that are seeded anew for every draw. Only
-// the first outputs of a generator are ever used, and they depend on a few words of its state:
-// those are computed here, instead of whole generators: 0.07 ms for a password, not 2.
+// The digest draws its randomness from Mersenne Twisters that are reseeded for every draw. Only the
+// first outputs of each are used, and they depend on a few words of its state. Computing only those
+// words takes 0.07 ms for a password, not 2.
 
 #include "algorithm/hash.h"
 
@@ -16,7 +16,7 @@ using adt::string::xstring;
 constexpr u64 block_bytes = 64;
 constexpr u32 words = 16;  // in a block
 
-// First two outputs of an MT19937 for each seed that a byte gives, taken as a signed number.
+// First two outputs of an MT19937 for each seed, a sign-extended byte.
 constexpr auto padding_draws = [] {
     constexpr u32 middle = 397;
     const auto output = [](u32 x, u32 next, u32 far) {
@@ -36,8 +36,8 @@ constexpr auto padding_draws = [] {
     return draws;
 }();
 
-// Replaces each number by the first output of an MT19937-64 seeded with it. All at once, because
-// the steps of one seeding wait for each other.
+// Replaces each number by the first output of an MT19937-64 seeded with it. All are seeded in
+// parallel: within one seeding, each step waits for the one before.
 void draw(u64 (&x)[words]) {
     constexpr u32 middle = 156;
     const auto step = [&x](u32 i) {
@@ -57,7 +57,7 @@ void draw(u64 (&x)[words]) {
     }
 }
 
-// One word of a block from its sixteen drawn ones.
+// Combines the sixteen words drawn for one word of a block.
 u32 round_word(const u32 (&q)[16]) {
     // Each line: three terms that are joined by or, three that are joined by and.
     static constexpr u8 terms[4][6][3] = {
@@ -90,7 +90,7 @@ void digest_block(const char* block, u32& chain, char* out) {
         for (u32 w = 0; w < words; ++w) std::memcpy(&drawn[w][2 * d], &x[w], 8);
     }
 
-    // State word j is round word j with all later ones but its neighbour.
+    // State word j is the XOR of round word j and all from j + 2 on.
     u32 state[words], round[words + 1] = {}, later = 0;
     for (u32 w = words; w-- > 0;) {
         round[w] = round_word(drawn[w]);
@@ -104,8 +104,8 @@ void digest_block(const char* block, u32& chain, char* out) {
     for (u32 k = 0; k < 4; ++k) std::memcpy(out + 4 * k, &state[r ^ k], 4);
 }
 
-// Fills the last block with bytes of the text, each changed by a draw that the byte k steps behind
-// the text's start decides.
+// Pads the last block with changed bytes of the text. Byte k from its start, which can already be
+// padding if the text is short, seeds the draws that pick and change byte k of the padding.
 void pad(xstring& text) {
     const u64 n = text.length;
     if (n % block_bytes == 0) return;
@@ -142,7 +142,7 @@ xstring hash(const xstring& text) {
         pad(buffer);
         const u64 blocks = buffer.length / block_bytes;
         u32 chain = 0;
-        // A block is read before its digest, a quarter as long, can reach it.
+        // In place: a digest is a quarter as long as its block and overwrites only what was read.
         for (u64 b = 0; b < blocks; ++b) {
             digest_block(buffer.data + b * block_bytes, chain, buffer.data + b * 16);
         }

@@ -1,5 +1,5 @@
-// The system's digest and the password hash made of it. Stored account texts depend on both:
-// nothing here may ever change its results.
+// The system's digest, and the password hash built on it. Stored accounts depend on both: their
+// results must never change.
 
 #pragma once
 
@@ -7,7 +7,7 @@
 
 namespace vor::algorithm {
 
-// 32 upper-case hexadecimal digits; nothing for an empty text.
+// 32 upper-case hexadecimal digits; empty for an empty text.
 adt::string::xstring hash(const adt::string::xstring& text);
 
 }  // namespace vor::algorithm

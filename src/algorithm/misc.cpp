@@ -12,7 +12,7 @@ u64 lvst_dis_v1(const char* a, u64 na, const char* b, u64 nb) {
         std::swap(a, b);
         std::swap(na, nb);
     }
-    // row[j]: distance between the part of a read so far and the first j bytes of b.
+    // row[j]: distance between what has been read of a and the first j bytes of b.
     constexpr u64 most_on_stack = 256;
     u64 on_stack[most_on_stack + 1];
     std::unique_ptr<u64[]> on_heap;

@@ -1,4 +1,4 @@
-// Small algorithms that stand alone.
+// Small standalone algorithms.
 
 #pragma once
 

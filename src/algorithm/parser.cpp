@@ -21,7 +21,7 @@ void syntax_tree::grow() {
 
 namespace {
 
-// Keeps the stack of a parse below a megabyte and bounds that of whoever walks the tree.
+// Keeps the stack of a parse below a megabyte, and bounds that of recursive walks over the tree.
 constexpr u32 max_depth = 4000;
 
 class parse {
@@ -29,7 +29,8 @@ public:
     parse(const char* text, const char* end, syntax_tree& tree)
         : end(end), far(text), tree(tree), limit(err_info::max_loop_times) {}
 
-    // Collects what fails to match at a place: of a rule that the caller knows only the rule.
+    // Collects the items that fail to match at a position. A rule that the caller knows replaces
+    // the items within it.
     using knows = bool (*)(u16 type);
     void watch(const char* at, knows rule, std::vector<const item*>& out) {
         watched = at;
@@ -37,7 +38,7 @@ public:
         failed = &out;
     }
 
-    // End of the match, or null. A failure leaves nodes behind: who goes on after one cuts them.
+    // End of the match, or null. A failure leaves nodes behind: to go on after one, cut them.
     [[gnu::always_inline]] const char* match(const item& i, const char* at) {
         if (!i.nullable && !begins(i, at)) return fail(at, i);
         return run(i, at);
@@ -61,12 +62,12 @@ private:
             note(i);
         return fail(at);
     }
-    // Apart, so that match stays small enough to be a part of its callers.
+    // Out of line, so that match stays small enough to be inlined.
     [[gnu::noinline, gnu::cold]] void note(const item& i) { failed->push_back(&i); }
 
     const char* run(const item& i, const char* at);
 
-    // One for each kind of item. Kept apart, run needs no stack of its own and each of them little.
+    // One for each kind of item. Not inlined: run needs no stack then, and each of these little.
     [[gnu::noinline]] const char* text(const item& i, const char* at);
     [[gnu::noinline]] const char* character(const item& i, const char* at);
     [[gnu::noinline]] const char* outside(const item& i, const char* at);
@@ -82,7 +83,7 @@ private:
     bool goes_on(const item& round, const char* at);
     const char* past_blanks(const item& blanks, const char* at);
 
-    // Once the steps have passed the limit nothing matches any more, so the whole parse ends.
+    // Every step is past the limit from now on: nothing matches any more, so the parse ends.
     void give_up() { limit = 0; }
 
     const char* const end;
@@ -96,7 +97,7 @@ private:
     u32 depth = 0;
     bool deep = false;
 
-    // The blanks looked at last. Every operator level and every option behind a name asks for them.
+    // The last blanks matched. Every operator level and every option after a name asks for them.
     struct {
         const item* rule = nullptr;
         const char* at = nullptr;
@@ -207,13 +208,13 @@ const char* parse::repeat(const item& i, const char* at) {
             tree.cut(mark);
             return n >= i.min && steps <= limit ? at : nullptr;
         }
-        if (next == at) return at;  // it would match nothing for ever
+        if (next == at) return at;  // otherwise it would match nothing for ever
         at = next;
     }
     return at;
 }
 
-// Whether what a round needs behind its blanks can begin there.
+// Whether the item after the blanks of a round can begin where the blanks at `at` end.
 bool parse::goes_on(const item& round, const char* at) {
     const char* behind = past_blanks(round.items[0], at);
     if (!behind || begins(round.items[1], behind)) return behind;
@@ -335,7 +336,7 @@ std::vector<expectation> expected_at(const cst& grammar, const char* text, u64 l
 const ast_v2* eval(const cst& grammar, const char* text, u64 length, syntax_tree& tree) {
     tree.cut(0);
     eval_err = {err_info::none, 0, text};
-    const char* from = text ? text : "";  // null is how a match fails
+    const char* from = text ? text : "";  // null would mean a failed match
     parse p(from, from + length, tree);
     const char* end = p.match(grammar.items->rules[0].what, from);
 

@@ -1,23 +1,23 @@
 // Grammar engine: compiles a grammar written in psg notation and parses text into syntax trees.
 //
-//   name = a, b | c;      a rule: a then b, else c. The first alternative that matches wins
-//                         for good; an empty one matches the empty text
+//   name = a, b | c;      a rule: a then b, or c. The first alternative that matches is final;
+//                         an empty one matches the empty text
 //   (a)  [a]  {a}  <a>    a group; a or nothing; a any number of times; at least once
 //   4{a}4                 exactly 4 times
 //   'ab'  "ab"            these bytes; there are no escapes
 //   `+-*`                 one character of the set
 //   'a'~'z'  0x80~0xff    one character whose code lies in the range
 //   !a  .                 one character at which a does not match; any character
-//   -a                    nothing, where a does not match
+//   -a                    the empty text, if a does not match here
 //   // ...                a comment up to the end of the line
 //
-// Repetitions take all they can and never give back. Nothing is skipped on its own: blanks are
-// rules. Text is UTF-8; a byte that is none counts as a character whose code is the byte.
+// Repetitions are greedy and never backtrack. Nothing is skipped implicitly: blanks need rules.
+// Text is UTF-8; an invalid byte counts as a character whose code is the byte.
 //
-// Reading a tree: a rule that matched makes a node of type rule index + ast_cnt, also for empty
+// Reading a tree: a rule that matched makes a node of type rule index + ast_cnt, even for empty
 // text, and a text or a single character makes a leaf of type ast_str. Groups, options and
-// repetitions make no node of their own. The characters of a repeated set or range make none:
-// {digit} is a leaf.
+// repetitions make no node of their own, nor do the characters of a repeated set or range: a rule
+// that is {digit} makes a leaf.
 //
 //   for (const ast_v2& part : children(node)) ...
 
@@ -37,8 +37,8 @@ namespace vor::algorithm::cfg_parser {
 inline constexpr u16 ast_str = 1;  // node type of a literal
 inline constexpr u16 ast_cnt = 2;  // node type of the first rule
 
-// What the last parse (or compilation) of this thread came to. pos is the farthest position at
-// which something failed to match: the place to report when there is no tree.
+// The outcome of a compilation or, in eval_err, of this thread's last parse. pos is the farthest
+// position at which something failed to match: the place to report when there is no tree.
 struct err_info {
     enum : i16 { none, no_match, too_many_steps, too_deep, bad_grammar };
 
@@ -52,12 +52,12 @@ extern thread_local constinit err_info eval_err;
 
 struct ast_offset;
 
-// Nodes stand in one array, a parent right before its first child; they point into the parsed text.
+// Nodes are in one array, parents right before their first child, and point into the parsed text.
 struct ast_v2 {
     const char* start;
     u64 length : 48;
     u64 type : 16;
-    u64 size;  // bytes of this node with all below it
+    u64 size;  // bytes of this node and all below it
 
     const ast_v2* first() const { return this + 1; }  // equals next() when there are no children
     const ast_v2* next() const {
@@ -104,7 +104,7 @@ inline const ast_v2* child(const ast_v2& parent, u16 type) {
     return nullptr;
 }
 
-// Memory of one tree. It can be used again and again: each parse drops the tree before it.
+// Memory of one tree. Reusable: each parse discards the tree before it.
 class syntax_tree {
 public:
     // Appends a node without children and returns its index.
@@ -113,7 +113,7 @@ public:
         nodes[used] = {start, u64(end - start), type, sizeof(ast_v2)};
         return used++;
     }
-    // The node matched up to end; everything behind it in the array lies below it.
+    // Completes a node that matched up to end: everything after it in the array is below it.
     void close(u64 node, const char* end) {
         nodes[node].length = u64(end - nodes[node].start);
         nodes[node].size = (used - node) * sizeof(ast_v2);
@@ -131,16 +131,16 @@ private:
     u64 room = 0;
 };
 
-// Takes the place of a rule's written body. match returns the end of the match, which is never
-// empty, or null after set_eval_err; the rule's node has no children. Without match the written
-// body decides and only the nodes below the rule are left out.
+// Replaces the body of a rule. match returns the end of the match, which is never empty, or null
+// after set_eval_err; the rule's node has no children. Without match the body still applies, and
+// only the nodes below the rule are omitted.
 struct recogniser {
     u16 rule;  // rule index: node type - ast_cnt
     const char* (*match)(const char* at, const char* end);
     const char* starts;  // bytes a match can begin with; null: any
 };
 
-// Compiled grammar. Nothing changes it after rid_ifr, so any number of threads may use it at once.
+// Compiled grammar. Immutable after rid_ifr, so any number of threads may use it at once.
 class cst {
 public:
     struct body;
@@ -149,30 +149,30 @@ public:
     ~cst();
 
     u64 rules() const;
-    adt::string::xstring_view rule_name(u16 node_type) const;  // empty when it is no rule's
+    adt::string::xstring_view rule_name(u16 node_type) const;  // empty if the type isn't a rule's
 
     const std::unique_ptr<body> items;
 };
 
-// Reads the grammar text; null, with the position in the record, when it is none.
+// Reads the grammar text. Null if it is invalid, with the position in err.
 std::unique_ptr<cst> parse_psg_syntax(const char* text, u64 length, err_info& err);
 
-// Links the names and attaches the recognisers. A name without a rule ends the program.
+// Resolves the names and attaches the recognisers. Exits the program if a name has no rule.
 void rid_ifr(cst& grammar, const recogniser* table, u64 count);
 
-// Both steps for a grammar that is part of the program; a fault in it ends the program.
+// Both steps, for a grammar that is part of the program: exits if it is invalid.
 std::unique_ptr<const cst> compile(const char* text, const recogniser* table = nullptr,
                                    u64 count = 0);
 
 // Matches the first rule at the start of the text. The tree may cover only a part of the text:
-// compare its length. Null when nothing matches. eval_err tells more in both cases.
+// compare its length. Null when nothing matches. Sets eval_err in both cases.
 //
 // The first rule makes no node: its body is a reference to one rule, whose node is the root.
 const ast_v2* eval(const cst& grammar, const char* text, u64 length, syntax_tree& tree);
 
-// What could have stood at a place that a parse of this text came to: literals as they are written,
-// and rules as nodes without a text. called tells which rules the caller has a word for; of others
-// it gets what they begin with. Parses the text once more.
+// What the grammar would have accepted at a position that a parse of this text reached: literals as
+// they are written, and rules as types without a text. called says which rules the caller can name;
+// others are replaced by what they can begin with. Parses the text once more.
 struct expectation {
     u16 type;
     adt::string::xstring_view text;

@@ -1,4 +1,4 @@
-// A compiled grammar from the inside: parser_psg.cpp reads it, parser_link.cpp joins its rules,
+// Internals of a compiled grammar: parser_psg.cpp reads it, parser_link.cpp links its rules,
 // parser.cpp runs it.
 
 #pragma once
@@ -16,7 +16,7 @@ struct byte_set {
 
     bool has(char c) const { return bits[u8(c) >> 6] >> (u8(c) & 63) & 1; }
     void add(u32 byte) { bits[byte >> 6] |= u64{1} << (byte & 63); }
-    // Whether that brought anything new.
+    // Returns whether that added anything.
     bool merge(const byte_set& other) {
         u64 fresh = 0;
         for (int i = 0; i < 4; ++i) {
@@ -39,32 +39,32 @@ struct alignas(64) item {
     static constexpr u16 no_limit = 0xffff;
 
     kind what = text;
-    bool nullable = false;  // can match the empty text; but for absent, it then never fails
+    bool nullable = false;  // can match the empty text and so, except for absent, never fails
     bool quiet = false;     // character: no node; rule: no nodes below its own
-    bool run = false;       // character: take all that follow
-    bool ahead = false;     // repeat: a round begins with blanks, look at what stands behind them
-    bool blank = false;     // rule: its matches are remembered
+    bool run = false;       // character: match as many as follow
+    bool ahead = false;     // repeat: a round begins with blanks, check what follows them
+    bool blank = false;     // rule: its last match is cached
     u16 type = 0;           // rule, outside: node type
     u16 min = 0;            // repeat
     u16 max = no_limit;
     u32 count = 0;  // bytes of the text, ranges, or items
     union {
         const char* bytes = nullptr;
-        const code_range* ranges;  // character: those above ASCII; first knows the others
-        item* items;               // a rule's is its body
+        const code_range* ranges;  // character: used above ASCII; first decides the rest
+        item* items;               // rule: its body
         const char* (*match)(const char* at, const char* end);
     };
     union {
-        const chain* levels = nullptr;  // rule: set when it leads a chain
-        const item* spaces;             // blank: the characters of which it mostly consists
+        const chain* levels = nullptr;  // rule: set if a chain begins with it
+        const item* spaces;             // blank: the characters that it mostly consists of
     };
     byte_set first;  // bytes that a match can begin with
 };
 static_assert(sizeof(item) == 64);
 
-// Rules of the form  next, {blanks, operator, ...}  that lead into each other, from the loosest to
-// the operand. Most expressions hold none of the operators: one look then closes all the levels. A
-// select by a key is parsed in 0.7 us, not 1.2.
+// Rules of the form  next, {blanks, operator, ...}  that lead into each other, from the loosest
+// operator down to the operand. Most expressions contain none of the operators: one look ahead then
+// closes all the levels. That parses a select by a key in 0.7 us, not 1.2.
 struct chain {
     struct level {
         u16 type;
@@ -89,7 +89,7 @@ struct cst::body {
     std::deque<chain> chains;
 };
 
-// One character out of the ranges, which the grammar keeps; first tells all about ASCII.
+// One character out of the ranges, which out keeps; for ASCII, first alone decides.
 item one_of(std::vector<code_range> set, cst::body& out);
 
 }  // namespace vor::algorithm::cfg_parser

@@ -1,4 +1,4 @@
-// Joins the rules of a grammar and works out from them alone what a parse may skip.
+// Links the rules of a grammar and derives from them what a parse may skip.
 
 #include <algorithm>
 #include <cstdio>
@@ -72,8 +72,8 @@ private:
         });
     }
 
-    // Whether the item is one character out of a set, which is collected. Looks through the names
-    // of so many rules within rules; a rule that is one text stays a thing of its own.
+    // Whether the item is one character out of a set, which is collected. Follows rule names up to
+    // `names` levels deep, but not to a rule that is a single text.
     static bool characters(const item& i, std::vector<code_range>& set, int names) {
         switch (i.what) {
             case item::text:
@@ -94,7 +94,7 @@ private:
         }
     }
 
-    // Choices of single characters become one item. Repeated ones make no nodes.
+    // Merges a choice of single characters into one item. Repeated characters make no nodes.
     void single_characters(item& i) {
         std::vector<code_range> set;
         if (i.what == item::choice && characters(i, set, 0)) {
@@ -116,7 +116,7 @@ private:
         }
     }
 
-    // Works out nullable and first from the parts; true when that changed anything.
+    // Derives nullable and first from the parts. Returns whether anything changed.
     static bool what_begins(item& i) {
         bool nullable = false;
         byte_set first;
@@ -158,8 +158,7 @@ private:
         return i.first.merge(first) || changed;
     }
 
-    // Rules that lead to no recursion: cheap enough to be matched just to see what stands behind
-    // them.
+    // Rules without recursion: cheap enough to be matched just to see what follows them.
     std::vector<bool> flat_rules() const {
         std::vector<bool> flat(all.rules.size());
         for (bool more = true; more;) {
@@ -207,7 +206,7 @@ private:
         });
     }
 
-    // The characters that a repetition takes first, when they make no nodes.
+    // The characters that a repetition tries first, if they make no nodes.
     static const item* spaces_of(const item& body) {
         if (body.what != item::repeat || body.min || body.max != item::no_limit) return nullptr;
         const item& round = *body.items;

@@ -200,7 +200,7 @@ private:
         return number(10, item::no_limit - 1, again) && again == times;
     }
 
-    // Up to the closing backquote; the opening one is taken.
+    // Reads up to the closing backquote; the opening one is already consumed.
     bool set(item& result) {
         const char* close = std::find(at, end, '`');
         if (close == end) return false;

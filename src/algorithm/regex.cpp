@@ -1,5 +1,5 @@
-// Matching makes deterministic states out of the pattern's automaton when a subject first needs
-// them, and keeps them for the next subject.
+// Matching builds deterministic states from the pattern's automaton when a subject first needs
+// them, and keeps them for later subjects.
 
 #include "algorithm/regex.h"
 
@@ -28,8 +28,8 @@ struct reg_v1::machine {
     const xstring pattern;
 
 private:
-    // Deterministic states are sets of states of the automaton: those that wait for a character or
-    // for the end. Their row in table gives the state behind each class of characters.
+    // A deterministic state is a set of the automaton's states that wait for a character or for the
+    // end. Its row in table gives the next state for each class of characters.
     static constexpr i32 unknown = -1, dead = -2;
     static constexpr u32 most_kept = 2000;
     static constexpr u32 most_cells = 1 << 20;
@@ -48,7 +48,7 @@ private:
     bool valid = false;
     u32 entry = 0;
     std::vector<state> states;
-    std::vector<ranges> sets;  // in classes
+    std::vector<ranges> sets;  // as ranges of classes
     std::vector<u32> bounds;   // first character of each class
     u32 ascii[128];
 
@@ -59,7 +59,7 @@ private:
     std::unordered_map<std::u16string, i32> known;
     i32 start = unknown;
 
-    std::vector<u64> seen;  // the round in which follow met a state
+    std::vector<u64> seen;  // the round in which follow last met a state
     u64 round = 0;
     std::vector<u32> open;
 };
@@ -75,7 +75,7 @@ void reg_v1::machine::compile() {
     kept_limit = std::clamp(most_cells / u32(bounds.size()), 16u, most_kept);
 }
 
-// Cuts all characters into the classes that no set tells apart.
+// Divides the characters into classes: no set tells two of the same class apart.
 void reg_v1::machine::number_classes(std::vector<ranges>& all) {
     bounds = {0};
     for (const ranges& set : all) {
@@ -94,8 +94,8 @@ void reg_v1::machine::number_classes(std::vector<ranges>& all) {
     }
 }
 
-// Adds the waiting states that can be reached without a character. At the end of the subject that
-// is the accepting one alone.
+// Adds the waiting states that can be reached without consuming a character. At the end of the
+// subject, only the accepting state counts.
 void reg_v1::machine::follow(u32 from, bool at_start, bool at_end, std::u16string& set) {
     open.push_back(from);
     while (!open.empty()) {
@@ -150,11 +150,11 @@ i32 reg_v1::machine::step(i32 from, u32 cls) {
 
     const u64 before = members.size();
     const i32 to = keep(std::move(set), false);
-    if (members.size() >= before) table[cell] = to;  // else all were dropped, from as well
+    if (members.size() >= before) table[cell] = to;  // otherwise keep() has dropped that row
     return to;
 }
 
-// The number of the state with these members. The start is kept apart: "^" still holds there.
+// The number of the state with these members. The start is never shared: "^" holds only there.
 i32 reg_v1::machine::keep(std::u16string set, bool at_start) {
     std::sort(set.begin(), set.end());
     if (!at_start) {

@@ -1,11 +1,11 @@
-// Regular expressions over UTF-8 text. A pattern has to match the whole subject, in time that grows
-// with the subject's length alone.
+// Regular expressions over UTF-8 text. A pattern must match the whole subject, in time linear in
+// the subject's length.
 //
 //   .  [abc]  [^a-z]       any character, line feeds included; one of a set; one outside it
 //   \d \w \s  \D \W \S     ASCII digit, letter-digit-underscore, blank; opposites; in sets too
 //   \f \n \r \t \v  \x41  \u00e9  \U0001f600
-//                          that character; a backslash before any other sign is the sign itself
-//   (x)  (?:x)  x|y        groups; choice, also of nothing
+//                          that character; a backslash makes any non-alphanumeric one literal
+//   (x)  (?:x)  x|y        groups; alternatives, which may be empty
 //   x*  x+  x?  x{2}  x{2,}  x{2,5}
 //   ^  $                   start and end of the subject
 //
@@ -20,7 +20,7 @@
 
 namespace vor::algorithm {
 
-// Keeps the last pattern compiled, the invalid ones too. One thread at a time.
+// Caches the last pattern compiled, even if invalid. For one thread at a time.
 class reg_v1 {
 public:
     reg_v1();

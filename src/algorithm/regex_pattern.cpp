@@ -1,4 +1,4 @@
-// From a pattern's syntax tree to its automaton.
+// Builds the automaton from a pattern's syntax tree.
 
 #include <algorithm>
 #include <charconv>
@@ -112,7 +112,7 @@ u32 code_of(const ast_v2* node) {
 constexpr u32 max_states = 5000;
 constexpr u32 no_state = ~u32{0};
 
-// Builds from the back: every part is told the state that follows it.
+// Builds back to front: every part is given the state that follows it.
 class builder {
 public:
     bool valid = true;
@@ -173,7 +173,7 @@ private:
         return entry;
     }
 
-    // Costs at least one state, so that a huge number of empty copies ends too.
+    // Adds at least one state, so that even a huge number of empty copies reaches the limit.
     u32 copy(const ast_v2* one, u32 next) {
         const u64 before = states.size();
         const u32 entry = atom(one, next);

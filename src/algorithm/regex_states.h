@@ -1,4 +1,4 @@
-// A regular expression as an automaton with choices (Thompson's construction): regex_pattern.cpp
+// A regular expression as a nondeterministic automaton (Thompson's construction): regex_pattern.cpp
 // builds it, regex.cpp runs it.
 
 #pragma once
@@ -23,7 +23,7 @@ struct state {
 
     kind what;
     u32 next;
-    u32 other;  // choice: the second way; character: its set
+    u32 other;  // choice: the second branch; character: index of its set
 };
 
 struct automaton {

@@ -1,4 +1,4 @@
-// Sorts many items by a whole number that each of them has.
+// Sorts many items by a u64 key.
 
 #pragma once
 
@@ -9,8 +9,8 @@
 
 namespace vor::algorithm {
 
-// Equal ones stay as they stand. scratch: room for as many. It goes byte by byte from the last one
-// on: for a million items that takes 50 ms less than to compare them.
+// Stable. scratch: room for n items. A radix sort, lowest byte first: for a million items it takes
+// 50 ms less than a comparison sort.
 template <class T, class Number>
 void sort_by(const Number& number_of, T* items, u64 n, T* scratch) {
     const auto is_less = [&](const T& a, const T& b) { return number_of(a) < number_of(b); };

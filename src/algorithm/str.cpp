@@ -7,7 +7,7 @@
 
 namespace vor::algorithm::str {
 
-// A program around this may have set a language that writes 12,5.
+// The embedding program may have set a locale that writes 12,5.
 static locale_t with_points() {
     static const locale_t plain = ::newlocale(LC_ALL_MASK, "C", nullptr);
     return plain;

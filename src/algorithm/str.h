@@ -1,5 +1,5 @@
 // The text library: character classes, searching, splitting, hexadecimal text. ASCII only, whatever
-// the locale. Outputs are appended to, never cleared. There is more of it in algorithm/tools.
+// the locale. Outputs are appended to, never cleared. algorithm/tools has more.
 
 #pragma once
 
@@ -72,9 +72,9 @@ void each_occurrence(const xstring_view& text, const xstring_view& pattern, Foun
     }
 }
 
-// The fields between separators, as xstring or xstring_view. Two things to know: a text without the
-// separator gives no field at all, and a separator at the end gives none behind it. A separator is
-// whatever each_occurrence finds.
+// Appends the fields between separators, as xstring or xstring_view. Two traps: a text without the
+// separator gives no field at all, and a separator at the end gives no empty field after it. A
+// separator is anything that each_occurrence can find.
 template <class Separator, class Out>
 void split_at(const xstring_view& text, const Separator& separator, Out& out,
               const bool& skip_empty) {

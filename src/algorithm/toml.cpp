@@ -72,8 +72,7 @@ const cfg_parser::cst& grammar() {
     return *compiled;
 }
 
-// The character of one escape at the backslash; moves behind it. False when there is no such
-// character.
+// Appends the character of the escape at `at` and moves past it. False if its code is invalid.
 bool unescape(const char*& at, std::string& out) {
     static constexpr char letters[] = "\"\\bfnrt", meaning[] = "\"\\\b\f\n\r\t";
     const char letter = at[1];
@@ -100,7 +99,7 @@ bool number(std::string digits, T& value, Base... base) {
 
 }  // namespace
 
-// Turns a syntax tree into values. What it refuses leaves its place in fault.
+// Turns a syntax tree into values. On failure, fault is the position.
 struct toml::builder {
     toml& out;
     const char* fault = nullptr;
@@ -135,7 +134,7 @@ private:
         return t;
     }
 
-    // A new value under the key; null when the key is there already.
+    // A new value for the key; null if the key exists or has an invalid escape.
     val* entry(table& t, const ast_v2* key) {
         const xstring* name = text(key->first());
         if (!name) return nullptr;

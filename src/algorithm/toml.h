@@ -4,7 +4,7 @@
 //
 //   toml reader;
 //   const toml::table* root = reader.parse(document);
-//   if (!root) return false;  // it has printed the position of the fault
+//   if (!root) return false;  // parse has printed the position of the error
 //   log_lvl = root->sub("log").get("log_level", log_lvl);
 //   for (const toml::val* user : root->sub("users").list("users_list"))
 //       add_user(user->sub().get("name", xstring()), user->sub().get("password", xstring()));
@@ -21,7 +21,7 @@
 
 namespace vor::algorithm {
 
-// Owns all that it hands out: a document lives until its reader parses the next one or ends.
+// Owns everything it returns: a document lives until its reader parses another or is destroyed.
 class toml {
 public:
     using xstring = adt::string::xstring;
@@ -55,7 +55,7 @@ public:
         kind_t kind;
 
         const val* operator[](const xstring_view& key) const { return sub()[key]; }
-        const table& sub() const;  // the table that the value is; an empty one when it is none
+        const table& sub() const;  // the value as a table; an empty one if it isn't one
     };
 
     class table {
@@ -63,13 +63,13 @@ public:
         bool has_key(const xstring_view& key) const { return (*this)[key] != nullptr; }
         const val* operator[](const xstring_view& key) const;  // null when absent
 
-        // The value under the key: a bool, an integer cut to the width of T, a float (an integer
-        // serves as well) or an xstring. The default when the key is absent or, after a message,
-        // holds another kind.
+        // The value of the key: a bool, an integer truncated to the width of T, a float (integers
+        // are accepted) or an xstring. The default if the key is absent or, after a message, of
+        // another kind.
         template <typename T>
         T get(const xstring_view& key, const T& otherwise) const;
 
-        // The table or array under the key; else an empty one, as above.
+        // The table or array of the key; where get returns the default, an empty one.
         const table& sub(const xstring_view& key) const;
         const array& list(const xstring_view& key) const;
 
@@ -81,8 +81,8 @@ public:
         const xstring* document = nullptr;  // its name
     };
 
-    // The root table. Null, after a message with the position, when the text is no TOML, gives a
-    // key or a heading twice, or holds a value that cannot be built. name: for later messages.
+    // The root table. Null, after a message with the position, if the text isn't TOML, repeats a
+    // key or heading, or has an invalid value. name: for later messages.
     const table* parse(const xstring& document, const xstring& name = "the document");
 
 private:

@@ -1,4 +1,4 @@
-// One code point to and from UTF-8, without judgement: surrogates and overlong forms pass.
+// Encodes and decodes single code points in UTF-8. Surrogates and overlong forms are accepted.
 
 #pragma once
 
@@ -32,9 +32,9 @@ inline i32 encode_utf8(const u32& code, unsigned char* out) {
     return 4;
 }
 
-// Returns the number of bytes read, or 0xFF, with code 0, for no valid sequence. It is told no
-// length: call it on text that ends with a NUL, which ends every sequence. code_point.h reads text
-// that may end anywhere.
+// Returns the number of bytes read, or 0xFF, with code 0, for an invalid sequence. There is no
+// length parameter: the text must end with a NUL, which ends every sequence. code_point.h reads
+// text that may end anywhere.
 inline u8 decode_utf8(const unsigned char* bytes, u32& code) {
     const u32 lead = bytes[0];
     const u8 width = lead < 0x80       ? 1

@@ -17,7 +17,7 @@ inline constexpr u32 literal_codes = 286, distance_codes = 30, length_codes = 19
 // Block types.
 enum class block : u8 { stored = 0, fixed = 1, dynamic = 2 };
 
-// A code stands for the values from base on that its extra bits count up.
+// A code stands for base plus the value of its extra bits.
 struct range_code {
     u16 base;
     u8 extra_bits;
@@ -58,7 +58,7 @@ constexpr std::array<u8, 32> make_fixed_distances() {
 inline constexpr std::array<u8, 32> fixed_distances = make_fixed_distances();
 
 // Calls use(symbol, code) for each symbol that has a length, in the order of the canonical codes.
-// The first bit of a code is its lowest one here, as it is sent.
+// Codes are in sending order: the first bit is the lowest.
 template <class Use>
 void for_each_code(const u8* lengths, u32 count, Use use) {
     u32 next = 0;
@@ -73,7 +73,7 @@ void for_each_code(const u8* lengths, u32 count, Use use) {
     }
 }
 
-// Begins with all ones and ends with ~crc.
+// Start with all ones; the checksum is the complement of the last result.
 inline u32 crc_of(u32 crc, const char* bytes, u64 n) {
     for (u64 i = 0; i < n; ++i)
         crc = crc >> 8 ^ algorithm::crc32_t[(crc ^ static_cast<u8>(bytes[i])) & 0xFF];

@@ -1,4 +1,4 @@
-// Finds what a text repeats: the first half of compressing it.
+// Finds repetitions in a text: the first half of compressing it.
 
 #pragma once
 
@@ -14,7 +14,7 @@
 
 namespace vor::pk {
 
-inline constexpr u32 piece_length = 524288;  // of the input, at a time
+inline constexpr u32 piece_length = 524288;  // bytes of input handled at a time
 inline constexpr u32 least_copy = 3, longest_copy = 258;
 
 // A literal byte, or a copy of earlier text.
@@ -23,14 +23,14 @@ struct minfo {
     u16 length;    // of the copy, or the literal
 };
 
-// The text before a piece stays in front of it, so a copy is one comparison. Places are chained by
-// a hash of their first three bytes and counted from the start of the input; a count that wraps
-// around only loses copies.
+// The text before a piece stays in front of it, so any two places compare as plain memory. Places
+// are chained by a hash of their first three bytes and counted from the start of the input; if the
+// count wraps around, only some copies are missed.
 class dict_buffer_v3 {
 public:
     dict_buffer_v3() : text(new char[window_length + piece_length + 1]) {}
 
-    // Room for the next piece, behind what copies may still reach.
+    // Room for the next piece, after the text that copies may still reach.
     char* next_piece() {
         const u32 kept = std::min(end, window_length), gone = end - kept;
         std::memmove(&text[0], &text[gone], kept);
@@ -55,7 +55,7 @@ public:
 private:
     static constexpr u32 most_tries = 32;
 
-    // Of three bytes, read as four: putting three together costs more than all the rest.
+    // Hashes three bytes, read as four: assembling three costs more than all the rest.
     u32 hash(u32 at) const {
         u32 bytes;
         std::memcpy(&bytes, &text[at], sizeof bytes);
@@ -76,7 +76,7 @@ private:
         u32 place = newest[hash(at)];
         for (u32 tries = most_tries; tries; --tries) {
             const u32 back = first + at - place;
-            // Behind the window, or a slot that a newer place has taken.
+            // Beyond the window, or a newer place has overwritten the slot.
             if (back > std::min(at, window_length) || back <= reached) break;
             reached = back;
             const u32 length = common(at - back, at, most, best);
@@ -90,7 +90,7 @@ private:
         return distance ? minfo{static_cast<u16>(distance), static_cast<u16>(best)} : literal;
     }
 
-    // How far the texts at two places agree; 0 when that can't beat the best.
+    // Length of the match between two places; 0 if it can't beat the best.
     u32 common(u32 a, u32 b, u32 most, u32 best) const {
         if (text[a + best] != text[b + best]) return 0;
         u32 n = 0;
@@ -106,9 +106,9 @@ private:
 
     std::unique_ptr<char[]> text;
     u32 end = 0;                     // of what text holds
-    u32 first = 2 * window_length;   // place of text[0]; far from 0, which the chains end with
+    u32 first = 2 * window_length;   // place of text[0]; far from 0, which ends a chain
     u32 newest[32768] = {};          // by hash
-    u32 before[window_length] = {};  // the place with the same hash before each place
+    u32 before[window_length] = {};  // the previous place with the same hash, by place
 };
 
 }  // namespace vor::pk

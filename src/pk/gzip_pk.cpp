@@ -44,8 +44,9 @@ const code_lookup& lookup() {
     return tables;
 }
 
-// Code lengths of at most limit bits that make the text with these frequencies shortest. Cheaper
-// and cheaper coins are paired up `limit` times; a symbol's length is how often it was used.
+// Optimal code lengths of at most limit bits for these frequencies (package-merge). On each of
+// `limit` levels, every symbol gives a coin that costs its frequency; the coins of the level before
+// are paired up and added. A symbol's length is how many of its coins the cheapest choice uses.
 void shortest_lengths(const u32* frequencies, u32 count, u32 limit, u8* lengths) {
     std::fill_n(lengths, count, 0);
     std::vector<u32> leaves;
@@ -116,7 +117,7 @@ public:
     }
     void append(const char* from, u32 n) { bytes.insert(bytes.end(), from, from + n); }
 
-    std::vector<char> bytes;  // whole bytes; taken away when they have been written
+    std::vector<char> bytes;  // whole bytes, removed once they have been written
 
 private:
     u64 hold = 0;
@@ -157,10 +158,10 @@ u32 used_codes(const u8* lengths, u32 count, u32 least) {
     return count;
 }
 
-// The codes of one block, and how many bits it takes with them.
+// The codes of one block. choose returns its size in bits, without the copies' extra bits.
 struct block_codes {
     code_table literals, distances, lengths;
-    std::vector<rle> sent;  // the first two, as they are sent
+    std::vector<rle> sent;  // lengths of the first two codes, as sent
     u32 literal_count = 0, distance_count = 0, length_count = 0;
 
     u64 choose(const u32* literal_use, const u32* distance_use) {
@@ -242,7 +243,7 @@ void pk_blk_n(const char* piece, u32 length, bool last, bit_writer& out) {
     }
 }
 
-// What the records of a piece use, and the extra bits that no choice of codes changes.
+// How often the records of a piece use each symbol, and their extra bits, equal for all codes.
 struct usage {
     u32 literals[literal_codes] = {}, distances[distance_codes] = {};
     u64 extra_bits = 0;

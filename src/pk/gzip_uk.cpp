@@ -20,7 +20,7 @@ namespace {
 
 constexpr u64 input_length = 1 << 16, output_length = 1 << 20;
 
-// Bits of the file, low ones first. Behind its end come zeros, and `ended` tells.
+// Bits of the file, low ones first. Reading past its end gives zeros, and ended() is then true.
 class bit_reader {
 public:
     explicit bit_reader(FILE* file) : file(file), buffer(new char[input_length]) {}
@@ -33,7 +33,7 @@ public:
         hold >>= bits;
         held -= bits;
     }
-    // The number in the next bits, which go.
+    // Consumes the next bits and returns them as a number.
     u32 uk_n(u32 bits) {
         const u32 value = peek(bits);
         skip(bits);
@@ -43,7 +43,7 @@ public:
     bool ended() const { return missing * 8 > held; }
 
 private:
-    // Bits above held may be there already: they are those that come next.
+    // hold may contain bits above held: they come next, so loading them again does no harm.
     void fill() {
         if (end - at >= sizeof hold) {
             u64 next;
@@ -69,14 +69,14 @@ private:
     FILE* file;
     std::unique_ptr<char[]> buffer;
     u64 at = 0, end = 0;
-    u64 hold = 0, missing = 0;  // bytes that were made up
+    u64 hold = 0, missing = 0;  // zero bytes supplied past the end
     u32 held = 0;
 };
 
-// Decodes the symbols of one canonical code: the next bits lead to an entry {symbol, length}.
+// Decodes the symbols of one canonical code: the next bits index an entry {symbol, length}.
 class code_reader {
 public:
-    // Takes the code whose symbols have these lengths. False when they make none.
+    // Builds the code whose symbols have these lengths. False if no code can have them.
     bool ht_fl(const u8* lengths, u32 count) {
         bits = std::max<u32>(1, *std::max_element(lengths, lengths + count));
         entries.assign(u64{1} << bits, {0, 0});
@@ -101,13 +101,13 @@ public:
 private:
     struct entry {
         u16 symbol;
-        u8 length;  // 0: no code begins so
+        u8 length;  // 0: no code begins like this
     };
     std::vector<entry> entries;
     u32 bits = 1;
 };
 
-// What has been decompressed, the last window_length bytes always at hand.
+// The decompressed output. Its last window_length bytes stay in memory for copies.
 class output {
 public:
     explicit output(new_file& file) : file(file), text(new char[window_length + output_length]) {}
@@ -178,7 +178,7 @@ struct decoder {
         u8 sent[length_codes] = {};
         for (u32 i = 0; i < length_count; ++i) sent[length_order[i]] = static_cast<u8>(in.uk_n(3));
         code_reader lengths;
-        // A run of lengths may lead from the first code into the second.
+        // A run of lengths may span both codes.
         u8 all[288 + 32] = {};
         if (!lengths.ht_fl(sent, length_codes) ||
             !read_lengths(lengths, all, literal_count + distance_count))

@@ -24,21 +24,21 @@ public:
 
     static constexpr u64 longest_name = 255;
 
-    // Begins a member: all that is written to the file until the next one is its content.
+    // Begins a member: everything written to the file until the next one is its content.
     [[nodiscard]] bool app(const adt::string::xstring& name);
 
-    // Without it, the archive lacks its last member.
+    // Until this is called, the archive reads as empty.
     [[nodiscard]] bool finish();
 
 private:
     bool end_member();
 
     util::new_file& file;
-    u64 content = 0;  // where the last member's begins; 0: there is none
+    u64 content = 0;  // start of the last member's content; 0: no member yet
     u32 members = 0;
 };
 
-// The members of an archive that lies in memory, and must stay there. False for anything else.
+// The members of an archive in memory, which must outlive them. False if it isn't an archive.
 [[nodiscard]] bool tar_uk(const adt::string::xstring_view& archive,
                           adt::vector<tar_v1::fi>& members);
 

@@ -1,5 +1,5 @@
-// A binary tree without an order of its own: whoever builds it places every node, links to the
-// parent included. To walk it level by level:
+// A binary tree without an order of its own: the caller links every node, parent pointers included.
+// To visit it level by level:
 //
 //   for (u64 depth = 0; auto* n = root->lst_ol(depth); ++depth)
 //       for (; n; n = n->lvl_next()) use(n->value);
@@ -12,7 +12,7 @@
 
 namespace vor::adt::tree {
 
-// A node and, through its children, which it owns, the tree below it.
+// A node. It owns its children and so the whole tree below it.
 template <class T>
 struct binary_tree {
     binary_tree* parent = nullptr;
@@ -25,7 +25,7 @@ struct binary_tree {
     binary_tree& operator=(const binary_tree&) = delete;
     ~binary_tree() { clear(); }
 
-    // Frees what is below and leaves the node alone and empty.
+    // Frees both subtrees and resets the node, its parent pointer included.
     void clear() {
         delete std::exchange(left, nullptr);
         delete std::exchange(right, nullptr);
@@ -33,14 +33,14 @@ struct binary_tree {
         value = T{};
     }
 
-    // The leftmost node so many levels below, null when the tree isn't that deep.
+    // The leftmost node `depth` levels below, null when the tree isn't that deep.
     binary_tree* lst_ol(u64 depth) {
         if (depth == 0) return this;
         binary_tree* const found = left ? left->lst_ol(depth - 1) : nullptr;
         return found || !right ? found : right->lst_ol(depth - 1);
     }
 
-    // The next node to the right on the same level of the whole tree, null behind the last.
+    // The next node to the right on the same level of the whole tree, null after the last.
     binary_tree* lvl_next() {
         u64 depth = 0;
         for (binary_tree* n = this; n->parent; n = n->parent, ++depth) {

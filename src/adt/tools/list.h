@@ -1,5 +1,5 @@
-// Doubly linked lists: list_v0, and list_v1, which also counts its nodes. Walk them from head
-// through next. Links are public: keep them whole in both directions.
+// Doubly linked lists: list_v0, and list_v1, which also counts its nodes. Traverse them from head
+// through next. Links are public: keep both directions consistent.
 
 #pragma once
 
@@ -36,7 +36,7 @@ public:
     void push_back(const T& v) { insert_before(nullptr, v); }
     void push_front(const T& v) { insert_before(head, v); }
 
-    // Before nothing is behind the last one. The parts are what the element is made of.
+    // A null next appends. The element is constructed from parts.
     template <class... Parts>
     void insert_before(node* next, const Parts&... parts) {
         node* const prev = next ? next->prev : tail;
@@ -46,7 +46,7 @@ public:
         add_to_count(1);
     }
 
-    // The list must hold something.
+    // The list must not be empty.
     void pop_front() {
         node* const gone = head;
         head = gone->next;

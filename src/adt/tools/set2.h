@@ -1,10 +1,10 @@
-// set2: entries {id, text}, found from either side. Neither key need be unique, only both together.
+// set2: entries {id, text}, found by either key. Neither key need be unique, only the pair.
 //
 //   set2<u16, xstring_view> names;
 //   names.insert({3, "rule"});
 //   names.by_id.find(3)->value->text;
 //
-// Each index is a tree (avl.h), in which entries with equal keys stand in the order they came.
+// Each index is a tree (avl.h) that keeps entries with equal keys in insertion order.
 
 #pragma once
 
@@ -14,7 +14,7 @@
 
 namespace vor::adt {
 
-// An entry as the index on one of its members sees it.
+// An entry as seen by the index on one of its members.
 template <class Entry, auto member>
 struct indexed {
     std::shared_ptr<const Entry> entry;
@@ -31,7 +31,7 @@ struct order<indexed<Entry, member>> {
     static i64 cmp(const Key& key, const element& b) {
         return order<std::remove_cvref_t<decltype(b.key())>>::cmp(key, b.key());
     }
-    // A new entry goes behind those with the same key.
+    // A new entry goes after those with the same key.
     static i64 cmp(const element& a, const element& b) { return cmp(a.key(), b) < 0 ? -1 : 1; }
 };
 
@@ -47,7 +47,7 @@ public:
     tree::bst::avl_t<indexed<tp2, &tp2::text>, false> by_text;
     u64 count = 0;
 
-    // Changes nothing when an entry with the same id and text is there.
+    // Does nothing if an entry with the same id and text exists.
     void insert(const tp2& entry) {
         if (holds(by_id.root, entry)) return;
         const auto copy = std::make_shared<const tp2>(entry);
@@ -57,7 +57,7 @@ public:
     }
 
 private:
-    // Entries with the same id can lie on both sides of one another.
+    // Either subtree of an entry can contain others with the same id.
     static bool holds(tree::bst::links* n, const tp2& entry) {
         if (!n) return false;
         const tp2& here = *static_cast<typename decltype(by_id)::ptr>(n)->value.entry;

@@ -1,7 +1,7 @@
 // Small tables that only grow. trie_v0 finds the longest of its keys that a text begins with,
-// trie_map finds the value of a key, hash_map_v2 is a table whose key is the slot number.
+// trie_map finds the value of a key, hash_map_v2 is a table indexed by its keys.
 //
-// A trie costs an array of pointers for every node that has children, and reads one for each byte.
+// Every trie node with children has an array of pointers; a search reads one pointer per byte.
 
 #pragma once
 
@@ -12,7 +12,7 @@
 
 namespace vor::adt {
 
-// lo and hi: the lowest and the highest byte of a key.
+// lo and hi: the lowest and the highest byte allowed in a key.
 template <class V, u32 lo, u32 hi>
 struct trie_node {
     bool terminal = false;  // a key ends here
@@ -23,8 +23,8 @@ struct trie_node {
         return children && byte >= lo && byte <= hi ? children[byte - lo].get() : nullptr;
     }
 
-    // The node where the key ends, made when it is missing. Null for the empty key and for one with
-    // a byte that has no slot.
+    // The node where the key ends, created if missing. Null for an empty key or one with a byte
+    // outside [lo, hi].
     trie_node* reach(const unsigned char* key, u64 n) {
         for (u64 i = 0; i < n; ++i)
             if (key[i] < lo || key[i] > hi) return nullptr;
@@ -68,7 +68,7 @@ class trie_map {
 public:
     using node = trie_node<V, lo, hi>;
 
-    // A key that is there keeps its value.
+    // An existing key keeps its value.
     void insert(const char* key, const u64& n, const V& v) {
         node* const at = root.reach(reinterpret_cast<const unsigned char*>(key), n);
         if (!at || at->terminal) return;
@@ -96,7 +96,7 @@ public:
     explicit hash_map_v2(u64 slots)
         : slots(slots), table(std::make_unique<std::unique_ptr<V>[]>(slots)) {}
 
-    // Overwrites. A key without a slot stores nothing.
+    // Overwrites. A key beyond the slots is ignored.
     void insert_or_assign(const K& key, const V& v) {
         if (key >= slots) return;
         if (auto& cell = table[key]) {

@@ -1,7 +1,7 @@
 // Single bits, bit fields and rotation. Names that end in _r change their first argument in place.
 //
-// Bit k of an integer has the weight 2^k. A string of bytes counts its bits from the front: bit 0
-// is the highest of the first byte.
+// Bit k of an integer has the weight 2^k. In a string of bytes, bits count from the front: bit 0 is
+// the highest of the first byte.
 
 #pragma once
 
@@ -125,7 +125,7 @@ inline void mem_bit_set_r(char* bytes, const u32& k, const bool& on) {
 
 // ---- the bits s to e of a string, both included
 
-// The first bit of [at, end) that is on, or off; end when none is.
+// Position of the first bit in [at, end) that is on (or off), end if there is none.
 inline u32 find_bit(const char* bytes, u32 at, u32 end, bool on) {
     while (at < end && mem_bit_get(bytes, at) != on) ++at;
     return at;
@@ -142,13 +142,13 @@ bool is_any(const char* bytes, const u8& s, const u8& e) {
     return find_bit(bytes, s, e, on) < e;
 }
 
-// Counted from s: the distance to e when there is no such bit.
+// Relative to s; e - s if there is no such bit.
 template <bool on>
 u8 first_bit(const char* bytes, const u8& s, const u8& e) {
     return static_cast<u8>(find_bit(bytes, s, e, on) - s);
 }
 
-// Counted from s: 0 when there is no such bit.
+// Relative to s; 0 if there is no such bit.
 template <bool on>
 u8 last_bit(const char* bytes, const u8& s, const u8& e) {
     u32 at = std::max(s, e);

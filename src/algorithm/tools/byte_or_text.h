@@ -1,4 +1,4 @@
-// An argument that is a single byte or a text. It owns neither: use it for parameters alone.
+// An argument that is a single byte or a text. It owns neither: use it only for parameters.
 
 #pragma once
 

@@ -1,4 +1,4 @@
-// Bytes as hexadecimal and as binary text, and their order. str.h has hex_from_raw and hex_to_raw.
+// Bytes as hexadecimal and binary text, and byte order. str.h has hex_from_raw and hex_to_raw.
 // Names that end in _r change their argument in place.
 
 #pragma once
@@ -13,7 +13,7 @@ namespace vor::algorithm::str {
 
 // ---- text
 
-// Every number of `width` digits, which stand for `bits` bits each, as text.
+// The text of every number of `width` digits, with `bits` bits to a digit.
 template <u32 width, u32 bits>
 struct digits_t {
     char text[1 << width * bits][width + 1] = {};
@@ -31,14 +31,14 @@ struct digits_t {
 inline constexpr digits_t<2, 4> hex_t;  // "00" to "ff"
 inline constexpr digits_t<4, 1> h2b_t;  // "0000" to "1111"
 
-// The digits of 0 to 15; 6 further on, 10 to 15 in upper case.
+// The digits of 0 to 15. 10 to 15 follow in upper case, 6 places further on.
 inline constexpr char b2h_t[] = "0123456789abcdefABCDEF";
 
 inline bool hex_to_raw(char* out, const char* hex, const u64& length) {
     return hex_to_raw(out, xstring_view(hex, length));
 }
 
-// The value of one digit. False, and out as it was, for any other byte.
+// The value of one digit. For any other byte, returns false and leaves out unchanged.
 inline bool hex_u8(const u8& digit, u8& out) {
     const char c = static_cast<char>(digit);
     if (!is_hex_digit(c)) return false;
@@ -46,12 +46,12 @@ inline bool hex_u8(const u8& digit, u8& out) {
     return true;
 }
 
-// Hexadecimal to binary digits and back, from the lowest digit on: "101" is "5". Empty when another
-// character occurs.
+// Hexadecimal digits to binary ones and back, aligned at the lowest digit: "101" is "5". Empty if
+// the text contains any other character.
 xstring h2b(const xstring& hex);
 xstring b2h(const xstring& bits, const bool& upper);
 
-// The value of the last eight binary digits. False at the first character that is none.
+// The value of the last eight binary digits. False at the first other character.
 inline bool b2c(const char* text, const u64& length, u8& out) {
     out = 0;
     for (u64 i = 0; i < length; ++i) {
@@ -61,14 +61,14 @@ inline bool b2c(const char* text, const u64& length, u8& out) {
     }
     return true;
 }
-// A character that is no digit ends the text and counts as a 0.
+// Stops at the first other character, which counts as a 0.
 inline u8 b2c(const xstring& bits) {
     u8 out;
     b2c(bits.data, bits.length, out);
     return out;
 }
 
-// Writes eight binary digits and nothing behind them.
+// Writes eight binary digits, without a NUL.
 inline void c2b(char* out, const u8& byte) {
     std::copy_n(h2b_t[byte & 15], 4, std::copy_n(h2b_t[byte >> 4], 4, out));
 }
@@ -78,7 +78,7 @@ inline xstring c2b(const u8& byte) {
     return bits;
 }
 
-// ---- order
+// ---- byte order
 
 constexpr bool is_be() {
     return false;

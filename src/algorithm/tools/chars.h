@@ -1,5 +1,5 @@
-// More classes of bytes, and comparison without regard to case. ASCII only, whatever the locale;
-// bytes are ordered as signed numbers.
+// More character classes, and case-insensitive comparison. ASCII only, whatever the locale; bytes
+// are ordered as signed numbers.
 
 #pragma once
 
@@ -43,7 +43,7 @@ constexpr bool is_asc(char c) {
 inline constexpr auto& is_num = is_digit;
 inline constexpr auto& is_hex_num = is_hex_digit;
 
-// ---- all bytes of a text; an empty one has neither all nor any of a class
+// ---- all bytes of a text; for an empty one, both all_ and any_ are false
 
 template <bool (*is)(char)>
 bool all_are(const char* text, const u64& n) {
@@ -95,8 +95,8 @@ inline void to_upper(xstring& text) {
     for (u64 i = 0; i < text.length; ++i) to_upper(text.data[i]);
 }
 
-// compare, but the two cases of a letter are equal. Where the texts part they are ordered as they
-// stand: "a" comes after "B".
+// Like compare, but ignores case. The first bytes that still differ are compared as they are: "a"
+// comes after "B".
 inline i64 ncompare(const char* a, const u64& alen, const char* b, const u64& blen) {
     const u64 common = std::min(alen, blen);
     u64 i = 0;

@@ -4,7 +4,7 @@
 
 namespace vor {
 
-// False when that failed: the destination is then as it was.
+// Returns false on failure, with the destination unchanged.
 [[nodiscard]] bool copy(const char* source, const char* destination);
 
 }  // namespace vor

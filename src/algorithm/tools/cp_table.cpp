@@ -8,13 +8,13 @@ namespace vor::cp_table {
 
 namespace {
 
-constexpr u32 row = 12600;  // four-byte codes that share their first byte
+constexpr u32 row = 12600;  // number of four-byte codes with the same first byte
 
 u32 code_of[0x30000];
 u32 two_bytes[126 * 191];
 u32 four_bytes[126 * row];
 
-// Gives the codes with these first and second bytes, in order, the code points that next returns.
+// Assigns the code points from next() to the codes with these first and second bytes, in order.
 template <class Next>
 void fill(u32 first, u32 last, u32 from, u32 to, Next next) {
     for (u32 a = first; a <= last; ++a) {
@@ -28,8 +28,8 @@ void fill(u32 first, u32 last, u32 from, u32 to, Next next) {
 }
 
 void fill_two_bytes() {
-    // Private-use code points, in this order: three areas for the user's own characters, then
-    // whatever else has no character.
+    // Private-use code points, in this order: three areas for user-defined characters, then all
+    // other codes without a character.
     u32 own = 0xe000;
     const auto private_use = [&] { return own++; };
     fill(0xaa, 0xaf, 0xa1, 0xfe, private_use);
@@ -46,8 +46,7 @@ void fill_two_bytes() {
     fill(0xa8, 0xa9, 0x40, 0xfe, listed);
     fill(0xb0, 0xf7, 0xa1, 0xfe, listed);
 
-    // The ideographs that weren't listed, as Unicode orders them, then some of its compatibility
-    // area.
+    // The ideographs not listed above, in Unicode order, then some of its compatibility area.
     static constexpr u32 compatible[] = {0xf92c, 0xf979, 0xf995, 0xf9e7, 0xf9f1, 0xfa0c, 0xfa0d,
                                          0xfa0e, 0xfa0f, 0xfa11, 0xfa13, 0xfa14, 0xfa18, 0xfa1f,
                                          0xfa20, 0xfa21, 0xfa23, 0xfa24, 0xfa27, 0xfa28, 0xfa29};
@@ -61,7 +60,7 @@ void fill_two_bytes() {
     fill(0x81, 0xa0, 0x40, 0xfe, others);
     fill(0xaa, 0xfe, 0x40, 0xa0, others);
 
-    // These are written, but read as the private-use code points of their codes.
+    // These are only encoded: their codes are decoded as private-use code points.
     u32 code = 0xa989;
     code_of[0x303e] = code++;
     for (u32 unicode = 0x2ff0; unicode <= 0x2ffb; ++unicode) code_of[unicode] = code++;
@@ -74,7 +73,7 @@ u32 four_byte_code(u32 index) {
 }
 
 void fill_four_bytes() {
-    // Extension A without those that the standard has among its two-byte codes.
+    // Extension A without the ideographs that have two-byte codes in the standard.
     const char16_t* left_out =
         u"㑇㑳㖞㘎㘚㤘㥮㧏㧐㧟㩳㭎㱮㳠䁖䅟䌷䎬䎱䏝䓖䙌䙡䜣䜩䝼"
         u"䞍䥇䥺䥽䦂䦃䦅䦆䦛䦟䦶䦷䱷䲟䲠䲡䲢䲣䴓䴔䴕䴖䴗䴘䴙䶮";
@@ -88,7 +87,7 @@ void fill_four_bytes() {
         four_bytes[index++] = unicode;
     }
 
-    // All of plane 2 is written, but only Extension B is read.
+    // All of plane 2 is encoded, but only Extension B is decoded.
     index = 254536;  // 95 32 82 36
     for (u32 unicode = 0x20000; unicode <= 0x2ffff; ++unicode, ++index) {
         code_of[unicode] = four_byte_code(index);

@@ -6,8 +6,8 @@ namespace vor::algorithm::str {
 
 namespace {
 
-// Makes the text anew. parts(put) calls put(from, to, with) for everything that changes, left to
-// right: the bytes [from, to) of the text become with. It does so twice, first for the length.
+// Rebuilds the text. parts(put) calls put(from, to, with) for every change, left to right: the
+// bytes [from, to) of the text become with. It is called twice, first to compute the length.
 template <class Parts>
 bool rebuild(xstring& text, Parts parts) {
     u64 n = text.length;

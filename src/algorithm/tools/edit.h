@@ -1,5 +1,5 @@
-// Changing a text: replacing, erasing and trimming. What replaces or erases returns false, and
-// leaves the text alone, when it found nothing; its arguments may be parts of the text.
+// Editing a text: replacing, erasing and trimming. Functions that replace or erase return false,
+// and leave the text unchanged, if they find nothing; their arguments may be parts of the text.
 
 #pragma once
 
@@ -11,7 +11,7 @@
 
 namespace vor::algorithm::str {
 
-// ---- given places
+// ---- at given positions
 
 // The bytes [from, to].
 bool replace_from_to(xstring& text, const u64& from, const u64& to, const xstring_view& with);
@@ -19,17 +19,17 @@ inline bool erase_from_to(xstring& text, const u64& from, const u64& to) {
     return replace_from_to(text, from, to, "");
 }
 
-// The n bytes at every position. Positions point into the text, ascend, and are at least n bytes
-// apart and away from the end.
+// The n bytes at every position. Positions point into the text, in ascending order, at least n
+// bytes apart and n bytes before the end.
 bool sp2arr(xstring& text, const u64& n, const adt::vector<const char*>& positions,
             const xstring_view& with);
 
 // Every range, with its delimiters of the given lengths or, if keep is true, without them. Ranges
-// lie in the text, ascend and don't overlap.
+// are in the text, in ascending order, and don't overlap.
 bool sp2arr(xstring& text, const adt::vector<range_p>& ranges, const u64& open_n,
             const u64& close_n, const xstring_view& with, const bool& keep);
 
-// ---- bytes and texts wherever they are
+// ---- occurrences of bytes and texts
 
 enum class occurrence { first, last, all };
 bool replace_found(xstring& text, occurrence which, const needle& what, const xstring_view& with);
@@ -58,8 +58,8 @@ inline constexpr auto& erase_first_of = erase_first;
 inline constexpr auto& erase_last = erase_text<occurrence::last>;
 inline constexpr auto& erase_last_of = erase_last;
 
-// A set of more than 15 bytes comes back in order if there was a text to search; one of 16 doesn't
-// where all of its bytes become texts or go.
+// Sorts the set if the text isn't empty and the set has more than 15 bytes, or more than 16 where
+// all occurrences are erased or replaced by anything but a single byte.
 template <occurrence which, side of_set>
 bool replace_set(xstring& text, xstring& set, const byte_or_text& with) {
     const bool by_text = which == occurrence::all && with.length != 1;
@@ -121,7 +121,7 @@ inline constexpr auto& erase_range_ll_na_of = erase_range<range_rule::ll, na_of>
 inline constexpr auto& erase_range_rr_an_of = erase_range<range_rule::rr, an_of>;
 inline constexpr auto& erase_range_rr_na_of = erase_range<range_rule::rr, na_of>;
 
-// All ranges that a split_point_... lists. Delimiter is xstring& for sets, which may be reordered.
+// All ranges that a split_point_... lists. Delimiter is xstring& for sets, which may be sorted.
 template <auto& split, class Delimiter = const xstring_view&>
 bool replace_ranges(xstring& text, Delimiter open, Delimiter close, const xstring_view& with,
                     const bool& keep) {
@@ -183,7 +183,7 @@ inline constexpr auto& erase_bdry_min = erase_bdry<range_rule::min>;
 
 // ---- runs of two or more equal bytes
 
-// With keep the first and the last byte of a run stay.
+// With keep, the first and the last byte of a run stay.
 inline bool replace_continous(xstring& text, const char& byte, const xstring_view& with,
                               const bool& keep) {
     adt::vector<range_p> runs;
@@ -198,7 +198,7 @@ inline bool compress_continous(xstring& text, const char& byte) {
 
 enum class ends { left, right, both };
 
-// Removes the bytes that are inside (or outside) a set.
+// Removes bytes inside (or outside) a set from the ends.
 void trim_set(xstring& text, ends where, const xstring_view& set, side of_set);
 
 template <ends where, side of_set>
@@ -217,13 +217,13 @@ inline constexpr auto& trim_l_none_of = trim_bytes<ends::left, outside>;
 inline constexpr auto& trim_r_none_of = trim_bytes<ends::right, outside>;
 inline constexpr auto& trim_none_of = trim_bytes<ends::both, outside>;
 
-// Spaces, then tabs: a space behind a leading tab stays.
+// Spaces, then tabs: a space after a leading tab stays.
 inline void trim_ws(xstring& text) {
     trim(text, ' ');
     trim(text, '\t');
 }
 
-// What lies before the first marker, or behind the last one, goes, and without keep the marker too.
+// Removes what is before the first marker, or after the last, and without keep the marker, too.
 void trim_l_util(xstring& text, const xstring_view& marker, const bool& keep);
 void trim_r_util(xstring& text, const xstring_view& marker, const bool& keep);
 inline void trim_util(xstring& text, const xstring_view& left, const xstring_view& right,
@@ -232,7 +232,7 @@ inline void trim_util(xstring& text, const xstring_view& left, const xstring_vie
     trim_r_util(text, right, keep);
 }
 
-// From the first opening to the last closing delimiter.
+// Erases from the first opening to the last closing delimiter.
 inline void trim_btw(xstring& text, const xstring_view& open, const xstring_view& close,
                      const bool& keep) {
     erase_range_lr(text, open, close, keep);

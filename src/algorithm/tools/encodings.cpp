@@ -33,7 +33,7 @@ bool is_character(u32 code) {
     return code <= 0x10ffff && !is_surrogate(code);
 }
 
-// Bytes of the GB18030 character that begins with a and b, 0 when none does.
+// Length of the GB18030 character that begins with bytes a and b, 0 if none does.
 u8 gb18030_width(u8 a, u8 b) {
     if (a < 0x80) return 1;
     if (a == 0x80 || a == 0xff || b == 0xff) return 0;
@@ -48,7 +48,7 @@ u64 convert(const char* text, u64 length, char** out, Decode decode, Encode enco
     if (!made) return 0;
     u64 size = 0;
     for (u64 at = 0; at < length;) {
-        unsigned char next[4] = {};  // a 0 ends what the end of the text cuts
+        unsigned char next[4] = {};  // zeros invalidate a truncated character
         std::copy_n(text + at, std::min<u64>(4, length - at), next);
         u32 code;
         const u32 width = static_cast<u32>(decode(next, code));
@@ -157,8 +157,8 @@ bool utf16pos(const char* p, const u32& after, u8& back, u8& len, const bool& li
 bool gb18030pos(const char* p, const u32& after, const u32& before, u8& back, u8& len) {
     const auto* const text = reinterpret_cast<const unsigned char*>(p);
     const auto* at = text;
-    // Two bytes can belong together when the first can lead the second, or when they are the middle
-    // of four. Go back to where that isn't so: there a character begins.
+    // Two bytes can belong to one character if the first can lead the second, or if they can be the
+    // middle of a four-byte one. Go back until two can't: a character begins between them.
     const auto together = [](u8 a, u8 b) {
         return gb18030_width(a, b) > 1 || (is_digit(static_cast<char>(a)) && b > 0x80);
     };

@@ -1,7 +1,7 @@
-// The characters of GB18030's two-byte codes that follow no rule, in the order of their codes: a
-// line for each first byte from 0xA1 to 0xA9 and 0xB0 to 0xF7, the second bytes 0xA1 to 0xFE in it.
-// Of 0xA8 and 0xA9 a line with the second bytes 0x40 to 0xA0 comes before. A dot is a code that has
-// a private-use code point, an x one that has none.
+// The characters of GB18030's two-byte codes that follow no rule, in code order: a line for each
+// first byte from 0xA1 to 0xA9 and 0xB0 to 0xF7, with the second bytes 0xA1 to 0xFE. For 0xA8 and
+// 0xA9, a line with the second bytes 0x40 to 0xA0 comes before it. A dot is a code with a
+// private-use code point, an x one without any.
 
 #pragma once
 

@@ -1,6 +1,6 @@
-// What the functions of this folder search for, and how they find it: single positions, and ranges
-// between two delimiters. Places in a text are as in adt/find.h: a window is [begin, end], both
-// inclusive, and -1 means not found. A null text is an empty one.
+// What the functions of this folder search for, and how: single positions, and ranges between two
+// delimiters. Positions are as in adt/find.h: a window is [begin, end], both inclusive, and -1
+// means not found. A null text counts as empty.
 
 #pragma once
 
@@ -10,14 +10,14 @@
 
 namespace vor::algorithm::str {
 
-// Puts the bytes of a set in ascending order if there are more than limit of them. Functions that
-// take a set which they may change leave it so.
+// Sorts the bytes of a set if there are more than limit of them. Functions that take a modifiable
+// set leave it sorted like this.
 void order_set(char* set, u64 n, u64 limit);
 
 enum side : bool { outside, inside };
 
 // A text, or any one byte inside or outside a set. An empty text is never found; an empty set
-// selects no byte, not even as the one outside it.
+// selects no byte, not even with `outside`.
 class needle {
 public:
     needle(const xstring_view& text) : length(text.length), text(text.data) {}
@@ -38,7 +38,7 @@ private:
     std::bitset<256> selected;
 };
 
-// As for a pattern that is a text.
+// Like each_occurrence in str.h.
 template <class Found>
 void each_occurrence(const xstring_view& text, const needle& what, Found found) {
     const i64 end = static_cast<i64>(text.length) - 1;
@@ -62,25 +62,25 @@ inline delimiters na_of(const xstring_view& open, const xstring_view& close) {
     return {{open, outside}, {close, inside}};
 }
 
-// Which range is meant. The first letter is the end of the text from which one delimiter is
-// searched (from the left the opening one, from the right the closing one), the second the end of
-// the rest from which the other is.
+// Which range is meant. The first letter says which delimiter is searched first (l: the opening
+// one, from the left; r: the closing one, from the right), the second from which end of the rest
+// the other one is searched.
 enum class range_rule {
-    ll,      // the first opening delimiter and the first closing one behind it
+    ll,      // the first opening delimiter and the first closing one after it
     lr,      // the first opening one and the last closing one: the outermost range
     rl,      // the same range, its closing delimiter searched first
     rr,      // the last closing delimiter and the last opening one before it
     ll_min,  // ll, from the last opening delimiter in it
     rr_min,  // rr, up to the first closing delimiter in it
-    min      // the innermost range: the outermost one in the outermost one, and so on
+    min      // the innermost range: lr, repeated inside its own result
 };
 
-// Puts into from and to where the two delimiters start; they never share a byte. This one knows the
-// rules of two letters alone, and writes what each search found even when the other fails.
+// Finds where the two delimiters start; they never overlap. Supports only the rules of two letters.
+// Stores the result of each search, even -1; if the first one fails, there is no second.
 bool find_ends(const char* text, i64 begin, i64 end, range_rule rule, const delimiters& by,
                i64& from, i64& to);
 
-// This one knows all rules, and writes nothing when there is no such range.
+// Supports all rules, and leaves from and to unchanged if there is no such range.
 bool find_range(const char* text, i64 begin, i64 end, range_rule rule, const delimiters& by,
                 i64& from, i64& to);
 

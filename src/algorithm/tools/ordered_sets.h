@@ -1,6 +1,6 @@
-// Sets as ascending arrays: of numbers, or of anything by a number in it (a key such as &row::id).
-// Equal keys of a and b pair off. out has room for the result and overlaps neither; the number of
-// elements written is returned.
+// Sets as ascending arrays of numbers, or of elements with a numeric key such as &row::id. Elements
+// of a and b with equal keys pair up one to one. out has room for the result and overlaps neither;
+// returns the number of elements written.
 
 #pragma once
 
@@ -11,7 +11,7 @@
 
 namespace vor::algorithm {
 
-// Of a pair, a's element stays.
+// Of a pair, a's element is kept.
 template <class T, class Key = std::identity>
 u64 set_union(const T* a, u64 na, const T* b, u64 nb, T* out, Key key = {}) {
     return static_cast<u64>(std::ranges::set_union(a, a + na, b, b + nb, out, {}, key, key).out -

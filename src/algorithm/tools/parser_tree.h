@@ -1,15 +1,14 @@
-// Looking things up in a syntax tree (algorithm/parser.h): nodes by their type or by their place in
-// the text, the tree in print, and a copy that needs neither text nor tree. The members of ast_v2
-// among them:
+// Tools for syntax trees (algorithm/parser.h): find nodes by type or by position in the text, print
+// a tree, copy it to a form that needs neither text nor tree. The members of ast_v2 among them:
 //
 //   cout             prints a line for each node, indented by two blanks a level; null names: types
 //                    as numbers
 //   tokenize_util    appends the top-most nodes of the types, in text order
 //   bsearch_idx      index of the node that covers a byte, -1 without one; nodes[low .. high], both
-//                    inclusive, stand in text order
-//   type_of_idx      walks from the node down to a byte, appends the nodes on the way to path and
-//                    returns the type of the innermost one that has one of the types, else no_type
-//   as_offset_tree   parent: what the root gets as its parent
+//                    inclusive, are in text order
+//   type_of_idx      descends from the node to a byte, appends the nodes on the way to path and
+//                    returns the type of the innermost one whose type is in types, or no_type
+//   as_offset_tree   copies the tree; parent becomes the parent of the root
 
 #pragma once
 
@@ -22,7 +21,7 @@ namespace vor::algorithm::cfg_parser {
 
 inline constexpr u16 no_type = 0xffff;
 
-// A node by numbers. Parents stand before their children, in one vector.
+// A node without pointers. Parents come before their children, in one vector.
 struct ast_offset {
     u64 start = 0;  // in the text
     u64 length = 0;
@@ -36,7 +35,7 @@ constexpr bool is_bin_digit(char c) {
     return c == '0' || c == '1';
 }
 
-// The first node of a type from one place of a tree on, else end.
+// The first node of a type in [from, end), or end.
 inline const ast_v2* find_identifier(u16 type, const ast_v2* from, const ast_v2* end) {
     return std::find_if(from, end, [=](const ast_v2& node) { return node.type == type; });
 }

@@ -1,5 +1,5 @@
-// Files of bytes that are written in runs and read in slices, as sorting outside memory needs them.
-// False when not everything was written or read.
+// Files of bytes that are written in runs and read in slices, for external sorting. Both functions
+// return false if not everything was written or read.
 
 #pragma once
 
@@ -9,7 +9,7 @@
 
 namespace vor::algorithm::sort::cg::external {
 
-// Without append, what the file held goes.
+// Without append, the old content is lost.
 inline bool write_str(const char* path, const char* data, const u64& length, const bool& append) {
     std::ofstream file(path, std::ios::binary | (append ? std::ios::app : std::ios::trunc));
     file.write(data, static_cast<i64>(length));

@@ -2,8 +2,7 @@
 
 namespace vor::algorithm::str {
 
-// Blocks of 16 bytes, counted in one byte, are what the compiler turns into vector instructions:
-// 12 GB/s instead of 2.5.
+// Counting blocks of 16 bytes in a u8 lets the compiler vectorise: 12 GB/s instead of 2.5.
 u64 count_bytes(const xstring_view& text, char byte) {
     if (!text.data) return 0;
     u64 count = 0, i = 0;

@@ -49,7 +49,7 @@ i64 first_none_of_s(const T* text, i64 begin, i64 end, const T* set, u64 n) {
     return first_none_of(text, begin, end, set, n);
 }
 
-// from and to are where the delimiters start. False, and nothing written, without such a range.
+// from and to: the starts of the delimiters. False, and both unchanged, if there is no such range.
 template <str::range_rule rule>
 bool range_of(const char* text, i64 begin, i64 end, const char* open, u64 open_n, const char* close,
               u64 close_n, i64& from, i64& to) {
@@ -70,8 +70,7 @@ namespace vor::algorithm::str {
 // ---- in a whole text
 
 // A function of a text and of what to look for in it. Texts come as xstrings or views, or as
-// pointers with their lengths; whether a byte, a text or either is looked for is the function's to
-// say.
+// pointers with their lengths; the function decides whether it looks for a byte, a text or either.
 template <class Answer>
 struct question {
     Answer answer;
@@ -117,8 +116,8 @@ inline constexpr question count_not_of{[](const xstring_view& text, const char& 
     return text.data ? text.length - count_bytes(text, byte) : 0;
 }};
 
-// The standard library has these names too. They are functions, so that a program can use both
-// namespaces. An empty text has neither all nor any.
+// The standard library has these names too. As functions they can be overloaded, so a program can
+// use both namespaces. For an empty text, both all_of and any_of are false.
 inline bool any_of(const xstring_view& text, const char& byte) {
     return contain(text, byte);
 }
@@ -156,7 +155,7 @@ inline bool ends_with(const xstring_view& text, const char& byte) {
 inline constexpr bool (&start_with)(const xstring_view&, const char&) = starts_with;
 inline constexpr bool (&end_with)(const xstring_view&, const char&) = ends_with;
 
-// The first or last byte inside or outside a set. A set of more than 15 bytes comes back in order.
+// The first or last byte inside or outside a set. Sorts a set of more than 15 bytes.
 template <i64 (needle::*search)(const xstring_view&) const, side of_set>
 struct set_search {
     i64 operator()(const char* text, const u64& n, char* set, const u64& m) const {
@@ -186,15 +185,14 @@ bool range(const xstring_view& text, const xstring_view& open, const xstring_vie
     return true;
 }
 
-// When there is no such range, these leave in from and to what was found, -1 for a delimiter that
-// is missing.
+// If there is no such range, these still store what find_ends found, -1 for a missing delimiter.
 inline constexpr auto& range_ll = range<range_rule::ll, find_ends>;
 inline constexpr auto& range_lr = range<range_rule::lr, find_ends>;
 inline constexpr auto& range_rl = range<range_rule::rl, find_ends>;
 inline constexpr auto& range_rr = range<range_rule::rr, find_ends>;
 inline constexpr auto& range_max = range_lr;
 
-// And these leave both as they were, or -1 for an empty text.
+// If there is none, these leave both unchanged, or set them to -1 for an empty text.
 inline constexpr auto& range_min = range<range_rule::min, find_range>;
 inline constexpr auto& first_range_min = range<range_rule::ll_min, find_range>;
 inline constexpr auto& first_range_max = range<range_rule::ll, find_range>;

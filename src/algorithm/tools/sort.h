@@ -1,5 +1,4 @@
-// Sorting without further memory, and merging, by the one order of adt/order.h. run_file.h keeps
-// what is sorted in files.
+// Sorting in place, and merging, in the order of adt/order.h. run_file.h stores sorted data.
 
 #pragma once
 

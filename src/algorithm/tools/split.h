@@ -1,6 +1,6 @@
-// Cutting texts into fields, and lists of the places where separators, ranges and runs are. Outputs
-// are vectors or list_v1s; they are appended to, never cleared. A set of more than 16 bytes comes
-// back in order if there was a text to cut.
+// Splitting texts into fields, and listing the positions of separators, ranges and runs. Outputs
+// are vectors or list_v1s; they are appended to, never cleared. Sets of more than 16 bytes are
+// sorted unless the text is empty.
 
 #pragma once
 
@@ -29,7 +29,7 @@ inline constexpr auto split_by_set =
 inline constexpr auto& split_any_of = split_by_set<inside>;
 inline constexpr auto& split_none_of = split_by_set<outside>;
 
-// Cuts between two neighbouring bytes wherever part says so.
+// Cuts between two adjacent bytes wherever part returns true.
 template <class Out>
 void split_adj_if(const xstring_view& text, Out& out, bool (*part)(const char&, const char&)) {
     u64 from = 0;
@@ -40,13 +40,13 @@ void split_adj_if(const xstring_view& text, Out& out, bool (*part)(const char&, 
     }
 }
 
-// Runs of ASCII and of other bytes in turn.
+// Alternating runs of ASCII and of other bytes.
 template <class Out>
 void split_ce(const xstring_view& text, Out& out) {
     split_adj_if(text, out, [](const char& a, const char& b) { return (a < 0) != (b < 0); });
 }
 
-// ---- places of separators
+// ---- positions of separators
 
 template <class Out>
 void split_point(const char* text, const u64& n, const char* pattern, const u64& m, Out& out) {
@@ -69,14 +69,14 @@ inline constexpr auto& split_point_none_of = set_points<outside>;
 
 // ---- ranges between delimiters, and runs
 
-// The first bytes of the two delimiters; of a run its first and its last byte.
+// The first byte of each delimiter; for a run, its first and its last byte.
 struct range_p {
     const char* open;
     const char* close;
 };
 
-// The ranges of a rule that lie side by side, in the order of the text, but not more than most. The
-// rules that begin at the end of the text choose them from there.
+// Successive ranges of a rule, in text order, at most `most`. Rules that begin at the end of the
+// text choose them from there.
 adt::vector<range_p> find_ranges(const xstring_view& text, range_rule rule, const delimiters& by,
                                  u64 most = ~u64{0});
 
@@ -84,7 +84,7 @@ constexpr bool from_the_end(range_rule rule) {
     return rule == range_rule::rr || rule == range_rule::rr_min;
 }
 
-// A list gets ranges that were searched from the end in front of what it holds.
+// Appends the ranges, but those searched from the end go to the front of a list.
 template <class Out>
 void add_ranges(const adt::vector<range_p>& found, range_rule rule, Out& out) {
     if constexpr (requires { out.push_front(range_p()); }) {
@@ -124,7 +124,7 @@ inline constexpr auto& split_point_ll_na_of = split_ranges_by_sets<range_rule::l
 inline constexpr auto& split_point_rr_an_of = split_ranges_by_sets<range_rule::rr, an_of>;
 inline constexpr auto& split_point_rr_na_of = split_ranges_by_sets<range_rule::rr, na_of>;
 
-// Every run of the byte that is at least k long, whole.
+// Every whole run of the byte that is at least k long.
 template <class Out>
 void split_point_continous_at_least_k_max_of(const char* text, const u64& n, const char& byte,
                                              const u64& k, Out& out) {

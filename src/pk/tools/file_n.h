@@ -10,12 +10,12 @@
 namespace vor::pk {
 
 struct member_source {
-    FILE* file = nullptr;  // stands where the member's next byte is
+    FILE* file = nullptr;  // positioned at the member's next byte
     u64 size = 0;
     u64 done = 0;
 };
 
-// Reads up to n bytes and returns how many came; fewer than there should be: the archive is cut.
+// Reads up to n bytes and returns how many it got; fewer than expected: the archive is truncated.
 // end: the member is complete.
 inline u64 file_n(member_source* from, const u64& n, char* buffer, bool& end) {
     if (!from || !from->file) return 0;
