@@ -19,8 +19,8 @@ namespace vor::client {
 
 namespace {
 
-// After a failed call: whether to make it again. A caller's signal may have ended it, and callers
-// of the library may have made the socket non-blocking. Otherwise it took longer than they allow.
+// Whether to repeat a failed call: a signal may have interrupted it, and callers of the library may
+// have made the socket non-blocking. Otherwise it exceeded the time limit that they have set.
 bool again(int sd, short event) {
     if (errno == EINTR) return true;
     if (errno != EAGAIN || !(fcntl(sd, F_GETFL) & O_NONBLOCK)) return false;
@@ -28,8 +28,8 @@ bool again(int sd, short event) {
     return poll(&ready, 1, -1) >= 0 || errno == EINTR;
 }
 
-// Where no server listens, the system may give the socket the server's own number: it is connected
-// with itself then, and would keep the server from coming back.
+// When no server listens, the system may give this socket the server's port: it is connected to
+// itself then, and would keep the server from starting again.
 bool meets_itself(int sd) {
     sockaddr_in own = {}, peer = {};
     socklen_t length = sizeof own;
@@ -69,7 +69,7 @@ bool connect_to(int sd, const char* address, u16 port) {
     sockaddr_in server = {};
     server.sin_family = AF_INET;
     server.sin_port = htons(port);
-    // inet_addr would take a port alone for an address.
+    // inet_addr would accept a lone port as an address.
     if (inet_pton(AF_INET, address, &server.sin_addr) != 1) {
         std::printf("'%s' is no IPv4 address such as 127.0.0.1.\n", address);
         errno = EINVAL;
@@ -81,14 +81,14 @@ bool connect_to(int sd, const char* address, u16 port) {
     } while (result < 0 && errno == EINTR);  // the second call waits for the first one's end
     if (result != 0 || !meets_itself(sd)) return result == 0;
     const sockaddr nobody = {AF_UNSPEC, {}};
-    connect(sd, &nobody, sizeof nobody);  // gives the number back
+    connect(sd, &nobody, sizeof nobody);  // releases the port
     errno = ECONNREFUSED;
     return false;
 }
 
 bool send_all(int sd, const xstring_view& frame) {
     for (u64 sent = 0; sent < frame.length;) {
-        // A lost server is an answer, no signal: SIGPIPE would end the library's host.
+        // Report a lost server as an error: SIGPIPE would end the program that uses the library.
         const ssize_t n = send(sd, frame.data + sent, frame.length - sent, MSG_NOSIGNAL);
         if (n >= 0)
             sent += n;
@@ -101,7 +101,7 @@ bool send_all(int sd, const xstring_view& frame) {
 received receive(int sd, std::span<char> buffer, xstring& reply) {
     reply.resize(0);
     while (wire::state_of(reply) == wire::state::incomplete) {
-        errno = 0;  // so that an old reason isn't told as that of a closed connection
+        errno = 0;  // a closed connection sets none: don't report an old one
         const ssize_t n = recv(sd, buffer.data(), buffer.size(), 0);
         if (n == 0) return received::closed;
         if (n > 0)
@@ -121,7 +121,7 @@ login log_in(int sd, std::span<char> buffer, const xstring_view& user,
     if (result != received::reply || wire::payload_of(reply).length == 0)
         return login::malformed_reply;
     return wire::is_done(wire::payload_of(reply)) ? login::accepted : login::refused;
-} catch (const std::bad_alloc&) {  // it would end a C program
+} catch (const std::bad_alloc&) {  // an exception would end a C program
     errno = ENOMEM;
     return login::not_sent;
 }

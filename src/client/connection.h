@@ -15,19 +15,19 @@ namespace vor::client {
 using adt::string::xstring;
 using adt::string::xstring_view;
 
-// A socket with the clients' options, among them the room that the kernel gives each direction. An
-// option that is refused prints a line and is done without.
+// A socket with the clients' options. room: the kernel's buffer size for each direction. An option
+// that is refused prints a line and is skipped.
 int open_socket(int room);
 void close_socket(int& sd);
 
 // The address is IPv4 in dotted decimals; anything else prints a line.
 bool connect_to(int sd, const char* address, u16 port);
 
-// Sends the whole frame. The first call carries all of it: the server counts a login that arrives
-// in pieces as failed attempts.
+// Sends the whole frame, if possible with one send(): the server counts a login that arrives in
+// pieces as failed attempts.
 bool send_all(int sd, const xstring_view& frame);
 
-// Takes one reply, whole, in as many pieces as it comes; reply holds what arrived in any case.
+// Receives one whole reply, in however many pieces it comes. reply holds what arrived in any case.
 enum class received { reply, closed, error };
 received receive(int sd, std::span<char> buffer, xstring& reply);
 

@@ -127,7 +127,7 @@ int run_session(const xstring& user, const xstring& password, const char* addres
 }  // namespace
 
 int main(int argc, char** argv) {
-    // The list of processes shows arguments to everybody.
+    // The process list shows arguments to every user.
     const xstring password(argc > 2 ? argv[2] : "");
     if (argc > 2) std::memset(argv[2], 0, password.length);
 

@@ -13,8 +13,8 @@
 // After a fork, replies go to whichever process reads first: leave the connection to the parent.
 // connect_to_server gives the child one of its own, exit_to_server closes its copy.
 //
-// A C program's other functions called exec, print or at must be static: they would be called in
-// place of these.
+// A C program's own functions called exec, print or at must be static: otherwise they would be
+// called in place of these.
 
 #pragma once
 
@@ -34,9 +34,10 @@ typedef struct val val;          // a value in it, which lives as long
 
 // ---- State
 
-// This thread's socket, -1 without one. A failed connect_to_server can leave its own here: whether
-// the thread is logged in, only that result tells. Time limits may be set on it (SO_RCVTIMEO,
-// SO_SNDTIMEO): an exec that has to wait longer for the server fails and ends the connection.
+// This thread's socket, -1 without one. A failed connect_to_server can leave a socket here, too:
+// only its result tells whether the thread is logged in. Time limits may be set on the socket
+// (SO_RCVTIMEO, SO_SNDTIMEO): an exec that has to wait longer for the server fails and ends the
+// connection.
 extern __thread int sd;
 extern __thread char* buf;  // its receive buffer, null without one
 
@@ -54,27 +55,28 @@ extern const bool* const exec_s;
 
 // ---- Connection
 
-// The address is IPv4 in dotted decimals. 1 when the server accepted the login, else 0. Ends an
-// earlier connection of this thread first. Waits for a busy or stopped server as long as it takes.
+// The address is IPv4 in dotted decimals. Returns 1 when the server accepted the login, else 0.
+// Ends an earlier connection of this thread first. Waits for a busy or stopped server as long as it
+// takes.
 int connect_to_server(const char* ip, int port, const char* user, const char* password);
 
-// Call it after a failed connect_to_server too, and before the thread ends: its socket and buffer
-// stay otherwise. Always 1.
+// Call it after a failed connect_to_server, too, and before the thread ends: otherwise its socket
+// and buffer leak. Always returns 1.
 int exit_to_server(void);
 
 // ---- Statements and result sets. A null result set has no rows and no columns.
 
-// Null when the statement or the connection failed; sd is -1 then if it was the connection. Such a
-// statement may have been carried out, or still be: look before you repeat it. Free the result set
-// with del_datas, also an empty one.
+// Null when the statement or the connection failed. If it was the connection, sd is -1, and the
+// statement may have been executed or may still be running: check before you repeat it. Free the
+// result set with del_datas, even an empty one.
 dataset* exec(const char* sql, int len);
 void del_datas(dataset* ds);
 
 unsigned long rows_of(dataset* ds);
 unsigned long cols_of(dataset* ds);
 
-// The name ends with a zero byte, so its length is only told where len isn't null. Null, with len
-// untouched, when there is no such column.
+// The name ends with a zero byte, so len may be null. Returns null, and leaves len unchanged, when
+// there is no such column.
 const char* col_name(int* len, dataset* ds, int col);
 
 // The id of a row in its table; all ones or 0 for a computed row, 0 when there is no such row.
@@ -106,7 +108,7 @@ uint64_t as_uint64(val* v);
 float as_float(val* v);
 double as_double(val* v);
 
-// A copy of the text, without a zero byte behind it, to be freed with free(); null when there is no
+// A copy of the text, without a terminating zero byte. Free it with free(). Null when there is no
 // memory. as_strN gives at most N - 1 bytes.
 void as_str(char** out, size_t* len, val* v);
 void as_str4(char** out, size_t* len, val* v);

@@ -25,8 +25,8 @@ namespace client = vor::client;
 namespace disk = vor::db::disk;
 namespace wire = vor::wire;
 
-// Protected: the library keeps to these two though the application may have variables of the same
-// names. Applications can read them all the same, since no linker copies thread-local variables.
+// Protected: the library uses these two even if the application has variables of the same names.
+// Applications can still read them, since no linker copies thread-local variables.
 __thread int sd = -1;
 __thread char* buf = nullptr;
 asm(".protected sd, buf");
@@ -40,7 +40,7 @@ namespace {
 
 constexpr u64 buf_size = 512 * 1024;
 
-__thread pid_t connected_by = 0;  // the process: a fork has a copy of its connection
+__thread pid_t connected_by = 0;  // the process: a forked child has a copy of its connection
 
 std::span<char> receive_buffer() {
     return {buf, buf ? buf_size : 0};
@@ -88,7 +88,7 @@ void tell(int* to, int what) {
     if (to) *to = what;
 }
 
-// A date without a time and a time without a date have zeros there.
+// The part that a date or a time lacks is zero.
 vor::date_time date_time_of(val* v) {
     const disk::val& value = value_of(v);
     vor::date_time moment;
@@ -145,8 +145,8 @@ static dataset* exchange(const char* sql, int len) {
     const auto now = std::chrono::system_clock::now().time_since_epoch();
     __atomic_store_n(&exec_tm, std::chrono::nanoseconds(now).count(), __ATOMIC_RELAXED);
 
-    // Whatever fails within an exchange ends the connection: the next statement would be given the
-    // rest of this one's reply.
+    // Any failure within an exchange ends the connection: otherwise the next statement would get
+    // the rest of this one's reply.
     if (!client::send_all(sd, frame)) {
         print_send_error();
         client::close_socket(sd);

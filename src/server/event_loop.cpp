@@ -52,7 +52,7 @@ struct descriptor {
 constexpr int by_console = -1;
 std::atomic<int> quit_sig = 0;  // the signal that ends the server, or by_console
 
-// From then on, another one is urgent: some programs send a signal twice.
+// Another signal is urgent only after this time: some programs send each one twice.
 std::atomic<mtp::clock::time_point> patience_ends{mtp::clock::time_point::max()};
 
 bool is_urgent() {
@@ -64,7 +64,7 @@ void set_option(int socket, int option, int value, const char* name, int level =
     std::printf("setsockopt %s with error info %s!\n", name, std::strerror(errno));
 }
 
-// Socket numbers from here on are left to the files of tables.
+// Sockets get numbers below this; the others are left to the files of tables.
 u32 numbers_for_sockets() {
     constexpr rlim_t most_for_files = 1024;
     rlimit files;
@@ -86,8 +86,8 @@ public:
           dispatcher(settings.mm, threads_of(settings), epfd.number),
           sockets(std::min(dispatcher.sockets(), numbers_for_sockets())) {}
 
-    bool start();  // false: it has said why not
-    void run();    // until somebody wants it to end, and all connections have
+    bool start();  // false, after a message, when it can't
+    void run();    // until an exit is requested and all connections have ended
 
 private:
     bool listen();
@@ -104,7 +104,7 @@ private:
     const u16 port;
     const descriptor listener{::socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0)};
     const descriptor epfd{::epoll_create1(EPOLL_CLOEXEC)};
-    mtp dispatcher;  // ends before the rest
+    mtp dispatcher;  // destroyed before the members above, which it uses
     const u32 sockets;
     int accept_error = 0;  // the last one, printed once
 };
@@ -123,14 +123,14 @@ bool event_loop::start() {
 }
 
 bool event_loop::listen() {
-    // Connections of the server before this one can keep the port for a minute: only one that still
-    // listens there is in the way.
+    // Connections of the previous server can hold the port for a minute. With this option, only a
+    // server that still listens there is in the way.
     set_option(listener.number, SO_REUSEADDR, 1, "reuseaddr");
     set_option(listener.number, SO_RCVBUF, socket_buffer, "rcvbuf");
     set_option(listener.number, SO_SNDBUF, socket_buffer, "sndbuf");
     set_option(listener.number, SO_KEEPALIVE, 1, "keepalive");
-    // A reply is sent in pieces: the end of the last one would wait 40 ms for the client to
-    // acknowledge the one before.
+    // A reply is sent in pieces: without this, the end of the last one would wait 40 ms for the
+    // client to acknowledge the one before.
     set_option(listener.number, TCP_NODELAY, 1, "tcp_nodelay", IPPROTO_TCP);
     sockaddr_in address = {};
     address.sin_family = AF_INET;
@@ -161,7 +161,7 @@ void event_loop::run() {
     ::prctl(PR_SET_TIMERSLACK, 1);  // otherwise the pause takes five times as long
     auto next_look = mtp::clock::now();
     while (!quit_sig) {
-        handle_events(100ms);  // a signal can come just before it waits, or to another thread
+        handle_events(100ms);  // a signal can come just before the wait, or to another thread
         if (mtp::clock::now() < next_look) continue;
         dispatcher.cut_off();
         watch(STDIN_FILENO);  // in the background it had to be given up; `fg` brings it back
@@ -249,7 +249,7 @@ void event_loop::cp_cmd(const xstring_view& text) {
 
 // ---- connections
 
-// When all numbers are taken, the oldest connection that hasn't logged in makes room.
+// When all numbers are taken, the oldest connection that hasn't logged in is ended to make room.
 void event_loop::accept() {
     sockaddr_in address = {};
     socklen_t length = sizeof address;
@@ -266,14 +266,14 @@ void event_loop::accept() {
         accept_error = 0;
         try {
             connect(static_cast<u32>(number), address);
-        } catch (const std::bad_alloc&) {  // the others go on
+        } catch (const std::bad_alloc&) {  // other connections go on
             std::puts("a connection doesn't fit into the memory.");
             ::close(number);
         }
     } else if (errno != EAGAIN) {
         if (std::exchange(accept_error, errno) != errno)
             std::printf("accept err %s.\n", std::strerror(errno));
-        // Until the next look: who waits to come in would keep this thread turning.
+        // Removed until run() adds it again: a waiting connection would keep this thread busy.
         ::epoll_ctl(epfd.number, EPOLL_CTL_DEL, listener.number, nullptr);
     }
 }
@@ -316,9 +316,9 @@ void want_exit(int signal) {
     if (quit_sig.compare_exchange_strong(none, signal)) {
         patience_ends = mtp::clock::now() + 1s;
     } else if (is_urgent()) {
-        if (::getpid() == 1) ::_exit(128 + signal);  // of a container: only a handler ends it
+        if (::getpid() == 1) ::_exit(128 + signal);  // in a container, SIG_DFL wouldn't end it
         std::signal(signal, SIG_DFL);
-        std::raise(signal);  // as soon as this returns
+        std::raise(signal);  // delivered when this handler returns
     }
 }
 

@@ -1,12 +1,13 @@
-// The way of bytes through a connection.
+// How bytes pass through a connection.
 //
 //   socket -> in_filter_chain:   printer -> decoder -> merge filter -> processor
 //   socket <- out_filter_chain:  printer <- encoder <- merge filter <-----'
 //
-// One text goes along, and every filter may rewrite it in place. The input's merge filter collects
-// pieces until a message is whole; the processor turns the message into the reply; the output's
-// merge filter may cut the reply into pieces. While either is at work on one message, the next
-// piece goes to the filter that its resume() names, and printer, decoder and encoder don't see it.
+// One text is passed along, and every filter may rewrite it in place. The input's merge filter
+// collects pieces until a message is whole; the processor turns the message into the reply; the
+// output's merge filter may cut the reply into pieces. While either is in the middle of a message,
+// the next piece goes to the filter that its resume() returns; printer, decoder and encoder don't
+// see it.
 
 #pragma once
 
@@ -23,13 +24,13 @@ using adt::string::xstring;
 class filter {
 public:
     virtual ~filter() = default;
-    // Copes with the text. False ends the work on this message.
+    // Processes ("copes with") the text. False ends the work on this message.
     virtual bool cp(xstring&) { return true; }
     // Null: the next piece begins a message.
     virtual filter* resume() { return nullptr; }
 };
 
-// Leaves the reply in place of the message. False: there is nothing to send.
+// Replaces the message with the reply. False: there is nothing to send.
 class proto_cp : public filter {};
 
 class inmerge_filter : public filter {
@@ -73,7 +74,7 @@ private:
     bool text;
 };
 
-// Where traffic would be decrypted and unpacked, packed and encrypted. These leave it as it is.
+// Hooks for encryption and compression. These leave the traffic as it is.
 class decoder : public filter {
 public:
     bool cp(xstring& data) override { return decrypt(data) && decompress(data); }

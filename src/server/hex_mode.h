@@ -16,7 +16,7 @@ struct hex_mode {
 
     xstring as_str() const;  // 1:8:4:1:1, being first, group, factor, gap, second
 
-    // Replaces data by its dump; text_gap spaces stand in front of the text column.
+    // Replaces data with its dump; text_gap spaces precede the text column.
     static void hex_mode_str(xstring& data, const u16& group, const u16& factor, const u16& gap,
                              const u16& text_gap, bool text);
 };

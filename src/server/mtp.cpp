@@ -20,7 +20,7 @@ namespace {
 constexpr u64 max_bfz = 65536;  // bytes for one read or write
 constexpr std::chrono::seconds last_patience(1);
 
-// The thread counts of the queues of a mode. No mode works without a thread.
+// The thread count of each of a mode's queues, at least 1.
 std::vector<u32> queues_of(int mode, u32 threads) {
     switch (mode) {
         case 2:
@@ -33,7 +33,7 @@ std::vector<u32> queues_of(int mode, u32 threads) {
     }
 }
 
-// Bytes of the reply that have arrived: what the kernel still keeps has not.
+// Bytes of the reply that have arrived, without those still in the kernel's buffer.
 i64 taken_of(const slot& s) {
     int kept = 0;
     ::ioctl(static_cast<int>(s.peer.sid), SIOCOUTQ, &kept);
@@ -63,14 +63,14 @@ mtp::~mtp() {
     }
 }
 
-// ---- Who has a slot
+// ---- Owning a slot
 
 slot& mtp::add_slot(std::unique_ptr<slot> s) {
     return *(slots[s->peer.sid] = std::move(s));
 }
 
 void mtp::connect(slot& s, xstring ip) {
-    while (!take(s)) std::this_thread::yield();  // for an event of the connection before this one
+    while (!take(s)) std::this_thread::yield();  // for an event of the previous connection
     s.peer.ip.swap(ip);
     s.peer.since = clock::now();
     s.peer.open = true;

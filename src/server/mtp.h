@@ -1,19 +1,19 @@
-// mtp: the dispatcher. It gives every socket that something has happened on to a thread.
+// mtp: the dispatcher. It hands every socket that has an event to a thread.
 //
 //   a connection's life
 //     accept       event thread: connect(sid), its socket's number gets a slot
 //     request      event thread: cp(sid) ("cope with it") queues the slot
 //                  worker: read, input chain, output chain, send
-//     slow reader  worker: sends what there is room for and lets go; the rest follows when the
-//                  socket has room again, so nobody waits for a client that doesn't read
-//     end          worker: the client has left, or a filter has ended it; the slot stays
+//     slow reader  worker: sends what there is room for and releases the slot; the rest follows
+//                  when there is room again, so no thread waits for a client that doesn't read
+//     end          worker: the client has left, or a filter closed the connection; the slot stays
 //
 //   slot of a socket number
-//     peer         who is connected; whether anybody is
+//     peer         the client, and whether one is connected
 //     in, out      the filter chains, made for the number's first connection and kept for all
 //                  later ones
 //     reply        what is being sent
-//     calls        events that nobody has answered yet. Who takes it from 0 to 1 has the slot: one
+//     calls        events not handled yet. The thread that raises it from 0 to 1 owns the slot: one
 //                  thread at a time handles a socket, and its bytes stay in order
 //
 //   mode   threads              a socket's requests run on
@@ -22,9 +22,10 @@
 //   3      n, a queue for each  thread sid % n
 //   4      n, one queue         any of them
 //
-// The event set reports a socket once, then whoever has the slot asks for the next event: a client
-// that sends ahead doesn't keep the event thread turning. A closed socket's number goes to the next
-// file that is opened, perhaps one of the database: nobody may use it then, so it is closed last.
+// The event set reports a socket once; the slot's owner then asks for the next event, so a client
+// that sends ahead doesn't keep the event thread busy. A closed socket's number goes to the next
+// file that is opened, perhaps one of the database: no thread may still use it, so the socket is
+// closed last.
 
 #pragma once
 
@@ -48,7 +49,7 @@ struct slot {
         u64 sent = 0;   // of it
         bool last = true;
 
-        // What the client had taken when it was last looked at, and since when it was no more.
+        // Bytes that the client had received at the last look, and since when that hasn't changed.
         i64 taken = 0;
         std::chrono::steady_clock::time_point since;
     } reply;
@@ -56,15 +57,15 @@ struct slot {
     std::atomic<u32> calls = 0;
 };
 
-// Its operations belong to the event thread.
+// Only the event thread calls its operations.
 class mtp {
 public:
     using clock = std::chrono::steady_clock;
     static constexpr u32 max_slots = 65535;
 
-    // epfd: the event set that connections are added to; without one the caller knows himself when
-    // to call cp. patience: how long a client may take nothing of its reply. The kernel may send on
-    // only after twice the time that the network was away.
+    // epfd: the event set that connections are added to; without one, the caller must know when to
+    // call cp. patience: how long a client may receive nothing of its reply. After a network
+    // outage, the kernel may take as long again to resume sending.
     mtp(int mode, u32 threads, int epfd = -1, clock::duration patience = std::chrono::minutes(1));
     // Waits for the requests that are being handled; those still queued are discarded.
     ~mtp();
@@ -72,28 +73,28 @@ public:
     // False: there are too few threads in the system.
     bool is_running() const;
 
-    // Socket numbers from here on aren't served.
+    // Socket numbers from this one on aren't served.
     u32 sockets() const { return mode == 2 ? static_cast<u32>(queues.size()) : max_slots; }
 
     // Null when the number never had a connection.
     slot* slot_of(u32 sid) const { return sid < max_slots ? slots[sid].get() : nullptr; }
     slot& add_slot(std::unique_ptr<slot> s);  // its sid is below max_slots
 
-    // Somebody is at that socket now.
+    // Begins a connection on the slot's socket.
     void connect(slot& s, xstring ip);
 
-    // Handles what has happened on a socket: now, or when the thread that has its slot is done.
+    // Handles an event on a socket: now, or when the thread that owns its slot is done.
     void cp(u32 sid);
 
-    // Ends the connections whose clients have taken nothing of their reply for too long. To be
-    // called from time to time.
+    // Ends the connections whose clients have received nothing of their reply for too long. Call it
+    // from time to time.
     void cut_off();
 
     // Ends the oldest connection that hasn't logged in. False: there is none.
     bool end_stranger();
 
-    // Ends all connections: each after the request that it has sent, and after its reply, for which
-    // the client has a second. To be called until it answers true.
+    // Ends all connections, each after the request that it has sent and the reply, which the client
+    // has a second to receive. Call it until it returns true.
     bool end();
 
 private:
@@ -105,8 +106,8 @@ private:
 
     void call(slot& s);
     static bool take(slot& s);
-    void give_back(slot& s);  // as it is
-    void let_go(slot& s);     // with its next event asked for, or its socket closed
+    void give_back(slot& s);  // releases it as it is
+    void let_go(slot& s);     // asks for its next event, or closes its socket, and releases it
 
     const int mode;
     const int epfd;

@@ -42,7 +42,7 @@ private:
 
     std::mutex mutex;
     std::deque<task> queue;
-    std::vector<sleeper*> idle;  // the last one to come is the first to be called: it is still warm
+    std::vector<sleeper*> idle;  // the last one in is woken first: its caches are still warm
     bool stopping = false;
     std::vector<std::thread> workers;
 };
@@ -50,7 +50,7 @@ private:
 inline qtp::qtp(u32 threads) {
     try {
         while (workers.size() < threads) workers.emplace_back(&qtp::work, this);
-    } catch (const std::system_error&) {  // it does with those that it got
+    } catch (const std::system_error&) {  // the pool makes do with those that started
     }
 }
 

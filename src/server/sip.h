@@ -1,4 +1,4 @@
-// sip: who is at the other end of a socket.
+// sip: the peer at the other end of a socket.
 
 #pragma once
 
@@ -17,8 +17,8 @@ struct sip {
     std::atomic<bool> open = false;
 };
 
-// Ends the connection, if it is there, and prints its number. The number itself stays taken until
-// the dispatcher lets go of the slot (server/mtp.h).
+// Ends the connection, if there is one, and prints its number. The number stays in use until the
+// dispatcher releases the slot (server/mtp.h).
 void close_sid(sip& peer);
 
 }  // namespace vor

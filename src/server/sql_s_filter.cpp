@@ -16,7 +16,7 @@ namespace {
 
 constexpr u64 longest_login = 4096;  // hashing a password takes time
 
-// Neither a control character nor one that changes lines or the direction of writing.
+// Neither a control character nor one that breaks lines or changes the writing direction.
 bool is_shown(const algorithm::code_point& c) {
     if (c.width == 1) return c.code >= ' ' && c.code < 0x7F;
     const auto within = [&c](u32 first, u32 last) { return c.code >= first && c.code <= last; };
@@ -24,7 +24,7 @@ bool is_shown(const algorithm::code_point& c) {
            !within(0x2028, 0x202E) && !within(0x2066, 0x2069);
 }
 
-// A user name as the console may show it: anybody can send one.
+// A user name made safe for the console: anybody can send one.
 xstring printable(const xstring_view& name) {
     xstring text(name);
     const char* const end = text.data + text.length;
@@ -133,10 +133,10 @@ void sql_s_cp::run(const xstring_view& statement, xstring& reply) {
     db::disk::dataset result;
     if (!engine->execute(statement, result) || !pack_result(result, reply))
         reply = wire::status_frame(wire::failed);
-    result.clear();  // the system gets back what a large one took
+    result.clear();  // the memory of a large one goes back to the system
 }
 
-// The result set is written right behind the place of its header.
+// Writes the result set right after the space for its header.
 bool sql_s_cp::pack_result(const db::disk::dataset& result, xstring& reply) {
     constexpr u64 length_field = 4, header = length_field + sizeof wire::done;
     reply.resize(0);

@@ -25,7 +25,7 @@ namespace vor {
 
 using adt::string::xstring_view;
 
-// What all sessions of a server work with.
+// What all sessions of a server share.
 struct sql_service {
     db::disk::db& database;
     const adt::map<xstring, xstring>& users;  // name -> hash_passwd of the password
@@ -33,22 +33,22 @@ struct sql_service {
 };
 
 struct sql_packet {
-    xstring frame;             // as far as it has come
+    xstring frame;             // what has arrived of it
     bool in_progress = false;  // more of it must come
 
     void add(const xstring& piece);
 };
 
-// What the filters of one connection share. Operations that answer false have ended the connection
+// What the filters of one connection share. Operations that return false have ended the connection
 // and forgotten the login.
 struct sql_session {
     sql_service& service;
     sip& peer;
     sql_packet packet;
 
-    bool leave();          // false, always
+    bool leave();          // always false
     bool count_failure();  // false: that was one too many
-    bool may_continue();   // asked for each piece of a frame that comes in pieces
+    bool may_continue();   // called for each piece of a frame that comes in pieces
 };
 
 class sql_s_follow_parser : public filter {
@@ -86,7 +86,7 @@ private:
     bool login(const xstring_view& payload, xstring& reply);
     bool refuse(const xstring_view& user, const char* why, xstring& reply);
     void run(const xstring_view& statement, xstring& reply);
-    static bool pack_result(const db::disk::dataset& result, xstring& reply);  // false: too long
+    static bool pack_result(const db::disk::dataset& result, xstring& reply);  // false: too large
 
     sql_session& session;
     std::optional<db::sql::sql> engine;  // new at each login: it notes how long statements take

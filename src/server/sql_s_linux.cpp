@@ -16,11 +16,11 @@ using adt::string::xstring;
 
 namespace {
 
-// A broken process closes nothing: the next start repairs the database.
+// A crashing process closes nothing: the next start repairs the database.
 void sig_exit(int signal) {
     util::print_signal(signal);
     std::signal(signal, SIG_DFL);
-    std::raise(signal);  // as soon as this returns
+    std::raise(signal);  // delivered when this handler returns
 }
 
 void at_exit() {
@@ -31,8 +31,8 @@ void install_handlers() {
     for (const int ending : {SIGINT, SIGTERM}) std::signal(ending, want_exit);
     for (const int fault : {SIGSEGV, SIGABRT, SIGILL}) std::signal(fault, sig_exit);
     std::signal(SIGPIPE, SIG_IGN);
-    std::signal(SIGTTIN, SIG_IGN);  // in a terminal's background, reading its input only fails
-    std::signal(SIGCHLD, SIG_IGN);  // a container's first process gets the children of others
+    std::signal(SIGTTIN, SIG_IGN);  // in the background, reading the terminal then only fails
+    std::signal(SIGCHLD, SIG_IGN);  // a container's first process inherits orphaned children
     std::atexit(at_exit);
 }
 
@@ -80,7 +80,7 @@ bool parse_param(int argc, char** argv, server_settings& set) {
     return true;
 }
 
-// Who writes the password itself into the file can't log in with it.
+// A password written into the file as plain text can't be used to log in.
 bool is_hash(const xstring& password) {
     return password.length == db::hash_passwd("").length &&
            std::strspn(password.data, "0123456789ABCDEF") == password.length;
@@ -121,7 +121,7 @@ void load_conf(server_settings& set, bool has_port) {
 int main(int argc, char** argv) {
     util::open_standard_streams();
     util::set_language();
-    std::setvbuf(stdout, nullptr, _IOLBF, 0);  // it is the log, whatever it leads to
+    std::setvbuf(stdout, nullptr, _IOLBF, 0);  // the log: write each line at once, even to a file
     install_handlers();
     server_settings settings;
     if (argc > 1 && !parse_param(argc, argv, settings)) {

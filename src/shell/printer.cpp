@@ -27,7 +27,7 @@ u64 next_character(const char* text, u64 left, u32& code) {
     return length == 0xff ? 0 : length;
 }
 
-// What is printed, in large pieces.
+// Buffers what is printed.
 class output {
 public:
     ~output() { std::fwrite(piece, 1, used, stdout); }
@@ -48,7 +48,7 @@ public:
     }
 
 private:
-    // Null for more than a piece; what came before is printed then.
+    // Null when n exceeds the buffer; all earlier output has been written then.
     char* room_for(u64 n) {
         if (used + n > sizeof piece) {
             std::fwrite(piece, 1, used, stdout);
@@ -122,7 +122,7 @@ static vector<u64> widths_of(const dataset& set, width_of_fn width_of) {
     return widths;
 }
 
-// The set may have taken all the memory; but for the widths, none is needed.
+// The set may have used up the memory: only the widths need more.
 void write_table(const dataset& set, width_of_fn width_of) {
     const u64 rows = set.rows(), cols = set.cols();
     vector<u64> widths;

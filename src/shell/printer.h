@@ -15,17 +15,17 @@ namespace vor::shell {
 using width_of_fn = u64 (*)(const char* text, u64 length);
 
 // The local shell's count: two columns for every character outside ASCII, none for control
-// characters, and nothing behind the first malformed byte.
+// characters, and nothing after the first malformed byte.
 u64 width_of_local(const char* text, u64 length);
 
 // The network clients' count: two columns for Chinese characters only, one for a control character
-// and one for a malformed byte, behind which it stops.
+// and one for a malformed byte, after which it stops.
 u64 width_of_client(const char* text, u64 length);
 
 // To standard output. The set must have at least one column.
 void write_table(const db::disk::dataset& set, width_of_fn width_of);
 
-// The same at once. Leaves standard output unbuffered.
+// The same, flushed. Leaves standard output unbuffered.
 void print_table(const db::disk::dataset& set, width_of_fn width_of);
 
 }  // namespace vor::shell

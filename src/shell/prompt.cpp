@@ -24,8 +24,7 @@ namespace {
 
 constexpr u64 read_length = 65536;
 
-// With its own line editing, a terminal hands over each line with one read. Whatever makes that
-// longer than this is lost.
+// In canonical mode, a terminal delivers each line in one read, and drops what exceeds this length.
 constexpr ssize_t longest_read = 4095;
 
 bool may_be_cut(ssize_t got) {
@@ -70,7 +69,7 @@ input line_reader::next(xstring& line) {
 }
 
 input line_reader::find(xstring& line) {
-    if (signalled) return input::interrupted;  // lines that have come stay unread
+    if (signalled) return input::interrupted;  // even if the buffer holds more lines
     u64 searched = begin;
     for (;;) {
         const u64 left = buffer.length - searched;
@@ -87,7 +86,7 @@ input line_reader::find(xstring& line) {
         }
         if (at_end) return input::end;
         searched = buffer.length;
-        if (begin > 0) {  // the part of a line that is there moves to the front
+        if (begin > 0) {  // move the incomplete line to the front
             std::memmove(buffer.data, buffer.data + begin, buffer.length - begin);
             buffer.resize(buffer.length - begin);
             searched -= begin;

@@ -21,8 +21,8 @@ using namespace vor;
 
 namespace {
 
-// SIGINT and SIGTERM end the shell between two statements, with the database closed. The number of
-// the signal; a second one doesn't wait.
+// The signal that ends the shell, SIGINT or SIGTERM: after the running statement, with the database
+// closed. A second one ends it at once.
 volatile std::sig_atomic_t ending = 0;
 
 void want_exit(int signal) {
@@ -30,7 +30,7 @@ void want_exit(int signal) {
     ending = signal;
 }
 
-// A broken process closes nothing: the next start repairs the database.
+// A crashing process closes nothing: the next start repairs the database.
 void sig_exit(int signal) {
     util::print_signal(signal);
     _exit(255);

@@ -97,7 +97,7 @@ const char* csv_rows::next_line(u64& length) {
         }
         const u64 had = end - begin;
         if (!fill()) break;
-        searched = begin + had - std::min(had, record_end.length - 1);  // it may have been cut
+        searched = begin + had - std::min(had, record_end.length - 1);  // it may span both reads
     }
     if (failed || begin == end) return nullptr;
     length = end - begin;
@@ -154,7 +154,7 @@ bool check_csv_or_csvs(const xstring& path, const xstring& separator) {
     csv_rows::got got;
     while ((got = records.next(cells)) == csv_rows::got::record)
         if (cells.size != records.width) return records.refuse_width(cells);
-    // An error, too, when the file isn't open.
+    // A file that isn't open gives an error, too.
     return got == csv_rows::got::end ||
            refuse("unable check csv/csvs when open file: %.*s\n", path);
 }

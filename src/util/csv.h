@@ -1,10 +1,10 @@
 // Reader of CSV files: records end at a line feed, cells at a separator of any length.
 //
-// Nothing is quoted or escaped: every separator cuts, and a carriage return belongs to the last
-// cell. Empty lines are skipped. A separator at the end of a record adds no cell, with one
+// There is no quoting or escaping: every separator ends a cell, and a carriage return belongs to
+// the last one. Empty lines are skipped. A separator at the end of a record adds no cell, with one
 // exception: when the record is exactly one cell short of the first one, its last cell is empty.
 //
-// Texts of other forms are read by setting record_end and what follows it.
+// For other formats, set record_end and the members after it.
 
 #pragma once
 
@@ -38,7 +38,7 @@ public:
     // How the text is to be read. Set them before the first record.
     adt::string::xstring record_end = "\n";  // empty: all is one record
     bool skip_blank = true;                  // leave out records without a byte
-    bool skip_empty = false;  // leave out empty cells; of separators alone, the record is the cell
+    bool skip_empty = false;  // leave out empty cells; if none is left, the record is the cell
     u64 width = 0;            // cells of a whole record; 0: as many as the first one has
     // Leave out what other systems add: a byte order mark in front, and the carriage returns of a
     // file whose first line ends in one.
@@ -47,19 +47,19 @@ public:
     // False for a directory or device, too.
     bool is_open() const { return file >= 0 || text.data; }
 
-    // The cells of the next record. Those of a file last until the next call, those of a text point
-    // there. When the file can't be read any further, a line says why.
+    // The cells of the next record. Those of a file are valid until the next call, those of a text
+    // point into it. A read error prints a line.
     got next(adt::vector<adt::string::xstring_view>& cells);
 
     // Begins anew with the first record.
     bool rewind();
 
-    u64 line() const { return lines; }  // where the last record stands, from 1
+    u64 line() const { return lines; }  // number of the last record's line, from 1
 
-    // These say what is wrong with the last record; always false.
+    // These print what is wrong with the last record, and always return false.
     // It has more or fewer cells than the first one.
     bool refuse_width(const adt::vector<adt::string::xstring_view>& cells) const;
-    // Quotes, if it or the first one has any, are no more than characters.
+    // Notes that quotes are ordinary characters, if it or the first one has any.
     bool note_quotes(const adt::vector<adt::string::xstring_view>& cells) const;
 
 private:

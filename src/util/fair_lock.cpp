@@ -4,8 +4,8 @@ namespace vor::util {
 
 using namespace std::chrono_literals;
 
-// A newcomer may pass the one who was called, but not after a long turn: whoever had that and comes
-// back at once would always be there first.
+// A new writer may overtake one that was notified and hasn't woken yet, but not after the lock was
+// held for long: a writer that held it and comes back at once would win every time.
 void fair_lock::lock() {
     std::unique_lock hold(mutex);
     if (waiting_writers++ == 0) waiting_since = clock::now();
@@ -39,7 +39,7 @@ void fair_lock::unlock() {
     writer = owner::none;
     if (!waiting_readers.empty()) {
         const clock::time_point now = clock::now();
-        // Who was there just now may have had the turn of one who is still on his way.
+        // A writer that overtook the notified one has used up that one's place in writers_first.
         const bool writers_go_on = writers_first || writer_called;
         std::erase_if(waiting_readers, [&](reader* r) {
             if (writers_go_on && now - writers_since < r->patience) return false;
@@ -49,14 +49,14 @@ void fair_lock::unlock() {
             return true;
         });
         if (!readers.empty()) {
-            waiting_since = now;  // so far, nobody waited for those inside
+            waiting_since = now;  // no writer has waited for these readers yet
             readers_go.notify_all();
         }
     }
     call_writer();
 }
 
-// Nobody waits for the writers behind him.
+// Readers don't wait for the writers queued behind this one.
 void fair_lock::let_readers_in() {
     const std::lock_guard hold(mutex);
     writer = owner::with_readers;
@@ -69,7 +69,7 @@ bool fair_lock::try_alone() {
     return readers_leave(hold, waiting_since + a_moment);
 }
 
-// True: he is alone. Else newcomers are let in again as before.
+// Returns true when the caller holds the lock alone. Otherwise readers may enter again as before.
 bool fair_lock::readers_leave(std::unique_lock<std::mutex>& hold, clock::time_point end) {
     const owner before = writer;
     writer = owner::waits_for_readers;
@@ -82,7 +82,7 @@ bool fair_lock::readers_leave(std::unique_lock<std::mutex>& hold, clock::time_po
 void fair_lock::wait_for_readers() {
     std::unique_lock hold(mutex);
     writer = owner::waits_for_readers;
-    waiting_since = clock::now();  // so far, nobody inside was waited for
+    waiting_since = clock::now();  // no writer has waited for these readers yet
     while (!readers.empty()) readers_left.wait(hold);
     writer = owner::alone;
 }
@@ -95,15 +95,15 @@ void fair_lock::with_readers::end_with(std::unique_lock<fair_lock>& other) {
     other.lock();
 }
 
-// Until he comes, others may have had the lock several times: calling a second one for each of them
-// would take longer than most statements.
+// Notifies one writer at a time. Before it wakes, others may lock and unlock several times: waking
+// another writer after each of them would take longer than most statements.
 void fair_lock::call_writer() {
     if (writer_called || !waiting_writers || !is_free()) return;
     writer_called = true;
     writer_goes.notify_one();
 }
 
-// When a reader may go in though writers wait for those inside.
+// When this reader may enter although writers wait for those inside.
 fair_lock::clock::time_point fair_lock::may_pass(const reader& self) const {
     const reader& oldest = readers[0];
     const bool said_so = oldest.patience > self.patience;
@@ -117,7 +117,7 @@ bool fair_lock::keeps_readers_out() const {
 
 void fair_lock::lock_shared(clock::duration stays) {
     std::unique_lock hold(mutex);
-    // So whoever lets him in needs no memory for it.
+    // Reserve now: letting this reader in later must not allocate.
     readers.reserve(readers.size() + waiting_readers.size() + 1);
     reader self{std::this_thread::get_id(), std::max(4 * stays, a_moment)};
     if (keeps_readers_out()) {

@@ -1,16 +1,17 @@
-// A shared mutex that lets nobody starve, and nobody wait long for somebody who waits.
+// A shared mutex: no thread starves, and none waits long behind another waiting thread.
 //
-// std::shared_mutex lets readers pass a waiting writer, for ever when there are enough of them. In
-// a queue, on the other hand, everybody waits behind a writer who waits for one long reader. Here
-//   - writers and readers take turns: first all writers who waited when the last reader left, then
-//     all readers who wait;
-//   - a reader goes in earlier when the writers hardly wait longer for it: once their turn has
-//     lasted, or somebody has been inside, for four times as long as he will stay;
-//   - how long that is may be wrong. So behind one who should have left no later than he will, and
-//     is still inside, he waits until that one has been there for as long as the writers had waited
-//     when he came. Else a few who stay too long would keep them out for ever, one after the other.
+// std::shared_mutex lets readers overtake a waiting writer, for ever if there are enough of them.
+// In a queue, on the other hand, all threads wait behind a writer that waits for one long reader.
+// Here, each reader announces how long it will stay, and
+//   - writers and readers take turns: when the last reader leaves, all writers waiting at that
+//     moment go first, then all waiting readers;
+//   - a new reader may enter before its turn if that hardly prolongs the writers' wait: once their
+//     turn has lasted, or the oldest reader has been inside, for four times the new reader's stay;
+//   - if that oldest reader announced an equal or shorter stay, it has overstayed. The new one then
+//     also waits until the writers have waited twice as long as when the oldest one entered.
+//     Otherwise a few readers that overstay, one after the other, could starve the writers.
 //
-// A thread must not take it shared twice.
+// A thread must not hold it shared twice.
 
 #pragma once
 
@@ -31,19 +32,21 @@ public:
     static constexpr clock::duration a_moment = std::chrono::milliseconds(50);
     static constexpr clock::duration for_long = std::chrono::hours(1);
 
-    // For try_lock_for: so long it pays to wait for others after work that took so long.
+    // For try_lock_for: how long it is worth waiting for others after work that took this long.
     static constexpr clock::duration patience_after(clock::duration work) {
         return std::max<clock::duration>(std::chrono::milliseconds(500), 4 * work);
     }
 
     void lock();
     bool try_lock();
-    bool try_lock_for(clock::duration time);  // waits for readers who stay no longer than that
+    // Waits for readers only, and gives up once the oldest one has been inside for that time.
+    bool try_lock_for(clock::duration time);
     void unlock();
-    void lock_shared(clock::duration stays = a_moment);  // about so long
+    void lock_shared(clock::duration stays = a_moment);  // stays: the announced stay, an estimate
     void unlock_shared();
 
-    // For who has it exclusively: as long as this lives, readers come in, too, but no other writer.
+    // For the thread that holds the lock exclusively: while this exists, readers may enter, but no
+    // other writer. The destructor waits until the readers have left.
     class with_readers {
     public:
         explicit with_readers(fair_lock& lock) : lock(lock) { lock.let_readers_in(); }
@@ -51,8 +54,8 @@ public:
         with_readers(const with_readers&) = delete;
         with_readers& operator=(const with_readers&) = delete;
 
-        // Ends it, and locks another one, too. While others have that one they still come in here;
-        // while some stay here, others may have that one.
+        // Ends this early and locks other, too. Readers may still enter while it waits for other;
+        // if they then stay longer than a_moment, other is released until they have left.
         void end_with(std::unique_lock<fair_lock>& other);
 
     private:
@@ -62,9 +65,9 @@ public:
 private:
     struct reader {
         std::thread::id thread;
-        clock::duration patience;
+        clock::duration patience;  // four times its announced stay, at least a_moment
         bool is_inside = false;
-        clock::time_point since{};  // he is
+        clock::time_point since{};  // when it entered
     };
     enum class owner : u8 { none, alone, with_readers, waits_for_readers };
 
@@ -79,16 +82,16 @@ private:
 
     std::mutex mutex;
     owner writer = owner::none;
-    std::vector<reader> readers;  // inside, the first one for the longest time
+    std::vector<reader> readers;  // inside, oldest first
     std::vector<reader*> waiting_readers;
     std::condition_variable readers_go;
     u64 waiting_writers = 0;
-    bool writer_called = false;       // one of these is on his way
-    clock::time_point waiting_since;  // they are, for those inside
-    u64 writers_first = 0;            // so many of them go before all readers who wait
-    clock::time_point writers_since;  // it is their turn
+    bool writer_called = false;       // one of them was notified and hasn't woken yet
+    clock::time_point waiting_since;  // when they began to wait for those now inside
+    u64 writers_first = 0;            // how many of them still go before the waiting readers
+    clock::time_point writers_since;  // when their turn began
     std::condition_variable writer_goes;
-    std::condition_variable readers_left;  // for him who had let them in
+    std::condition_variable readers_left;  // for the writer that waits_for_readers
 };
 
 }  // namespace vor::util

@@ -10,8 +10,8 @@ namespace vor::util {
 // a message, can't be read.
 const algorithm::toml::table* read_toml_file(const char* path, algorithm::toml& reader);
 
-// Takes the tables `cache`, `big_csv` and `log`, as far as they are there. A `cache` table that
-// doesn't enable the write cache turns it off.
+// Reads the tables `cache`, `big_csv` and `log`, if present. A `cache` table that doesn't enable
+// the write cache turns it off.
 void load_engine_settings(const algorithm::toml::table& root);
 
 }  // namespace vor::util

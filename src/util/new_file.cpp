@@ -22,7 +22,7 @@ namespace {
 
 constexpr mode_t access_rights = 0666;  // the process's umask takes some away
 
-// Calls use with one name after the other until it isn't told that there is such a file.
+// Calls use with one name after another while it fails with EEXIST.
 template <class Use>
 bool with_free_name(const xstring& directory, xstring& name, Use use) {
     static std::atomic<u32> count;
@@ -36,16 +36,16 @@ bool with_free_name(const xstring& directory, xstring& name, Use use) {
     return false;
 }
 
-// Whether with_free_name may have given it. A column may be called so, too, but its files have an
-// ending.
+// Whether the name may come from with_free_name. A column may have such a name, too, but its files
+// have a suffix.
 bool is_temporary(const char* name) {
     int end = 0;
     (void)std::sscanf(name, ".new-%*d-%*u%n", &end);
     return end && !name[end];
 }
 
-// Some file systems know no renaming without replacing, but links. Those of shared folders may know
-// neither: there an empty file keeps the name until its content follows.
+// Some file systems support links but not RENAME_NOREPLACE. Those of shared folders may support
+// neither: there an empty file reserves the name until its content follows.
 bool rename_to_free(const xstring& from, const xstring& to) {
     if (::renameat2(AT_FDCWD, from.data, AT_FDCWD, to.data, RENAME_NOREPLACE) == 0) return true;
     if (errno != EINVAL) return false;
@@ -60,10 +60,10 @@ bool rename_to_free(const xstring& from, const xstring& to) {
     return false;
 }
 
-// Where a link leads, even to a file that isn't there yet.
+// Follows links, even to a file that doesn't exist yet.
 xstring without_links(xstring path) {
     char target[PATH_MAX];
-    for (u32 most = 40; most; --most) {  // two can lead to each other
+    for (u32 most = 40; most; --most) {  // links can form a cycle
         const ssize_t length = ::readlink(path.data, target, sizeof target);
         if (length <= 0) break;
         const xstring_view next(target, u64(length));
@@ -72,26 +72,25 @@ xstring without_links(xstring path) {
     return path;
 }
 
-// /dev/stdout may lead to a regular file, in which the process's other output stands. Opened once
-// more, it would have another place to write at, and each would overwrite what the other has
-// written.
+// /dev/stdout may lead to a regular file that also takes the process's other output. Opened again,
+// it would have an offset of its own, and each would overwrite what the other has written.
 bool is_output(const struct stat& file) {
     struct stat output;
     return ::fstat(STDOUT_FILENO, &output) == 0 && output.st_dev == file.st_dev &&
            output.st_ino == file.st_ino;
 }
 
-// Only root can give a file to somebody else, but everybody to a group of his.
+// Only root can change a file's owner, but any user can give it to one of their own groups.
 void take_over(const struct stat& old, int fd) {
     (void)!::fchown(fd, uid_t(-1), old.st_gid);
     (void)!::fchown(fd, old.st_uid, gid_t(-1));
     (void)::fchmod(fd, old.st_mode & 07777);
 }
 
-// Answers the descriptor, or -1; the name is empty when the file has none.
+// Returns the descriptor or -1; name is empty when the file has none.
 int open_beside(const xstring& directory, xstring& name) {
     int fd = -1;
-    // Without /proc it could never be given a name.
+    // Without /proc, an unnamed file could never be given a name.
     if (::access("/proc/self/fd", X_OK) == 0)
         fd = ::open(directory.data, O_TMPFILE | O_RDWR | O_CLOEXEC, access_rights);
     if (fd >= 0) return fd;
@@ -112,7 +111,7 @@ xstring directory_of(const xstring& path) {
 
 bool sync_dir(const xstring& directory) {
     const int fd = ::open(directory.data, O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    if (fd < 0) return errno == EACCES;  // closed to readers
+    if (fd < 0) return errno == EACCES;  // no read permission: it can't be synced
     const bool done = ::fsync(fd) == 0 || errno == EINVAL;
     ::close(fd);
     return done;
@@ -167,7 +166,7 @@ bool new_file::open(const xstring& path, old existing) {
         end = there && S_ISREG(now.st_mode) ? u64(now.st_size) : 0;
         return true;
     }
-    // Only the directory is asked when a file is replaced; its own rights count, too.
+    // Replacing a file needs write access to its directory only: check the file's own, too.
     if (there && ::access(path.data, W_OK) != 0) return fail();
     place = without_links(path);
     replaces = existing == old::goes;
@@ -212,7 +211,7 @@ bool new_file::overwrite(u64 at, const void* from, u64 n) {
 xstring_view new_file::content() {
     if (map) ::munmap(std::exchange(map, nullptr), mapped);
     mapped = end;
-    // Private: not all file systems share mapped files, as those in user space.
+    // Private: some file systems, such as those in user space, don't support shared mappings.
     void* const at = end ? ::mmap(nullptr, end, PROT_READ, MAP_PRIVATE, fd, 0) : MAP_FAILED;
     if (at == MAP_FAILED) return {};
     map = at;

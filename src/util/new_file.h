@@ -1,12 +1,12 @@
-// A file for somebody outside. It takes its name when all of it is on the device: whatever fails or
-// is killed before that leaves no part of it, and an older file of that name as it was.
+// A file for use outside the database. It gets its name when all of it is on the device: a failure
+// or kill before that leaves no part of it, and leaves an older file of that name as it was.
 //
 //   new_file file;
 //   if (!file.open(path, new_file::old::stays)) ...    // errno tells why, here and below
 //   if (!file.write(bytes, n) || !file.finish()) ...
 //
-// Until then it has no name at all or, where the file system knows no such files, one beside its
-// place.
+// Until then it has no name or, where the file system doesn't support that, a temporary one in the
+// same directory.
 
 #pragma once
 
@@ -17,23 +17,23 @@ namespace vor::util {
 
 adt::string::xstring directory_of(const adt::string::xstring& path);
 
-// What a directory says about its files is on the device: their names, not their content. True,
-// too, where the file system knows nothing to sync, as that of folders shared with a virtual
-// machine.
+// Flushes a directory to the device: the names of its files, not their content. Also true where the
+// file system can't sync directories, as in folders shared with a virtual machine.
 [[nodiscard]] bool sync_dir(const adt::string::xstring& directory);
 
-// A file without a name on the disk of that directory, to read and write: its descriptor, or -1.
+// Opens an unnamed file on that directory's file system, to read and write. Returns its descriptor
+// or -1.
 int open_unnamed(const adt::string::xstring& directory);
 
-// Names that a killed process may have left there: what has no name can need one for a moment.
+// Removes what a killed process left there: even an unnamed file can need a name for a moment.
 void remove_temporaries(const adt::string::xstring& directory);
 
 class new_file {
 public:
-    // What becomes of a file that has the name already.
+    // What happens to an existing file of that name.
     enum class old {
         stays,    // the new one is refused: EEXIST
-        goes,     // it is replaced, its owner and access rights stay
+        goes,     // it is replaced; the new one takes over its owner and access rights
         goes_on,  // what is written is appended to it, at once
     };
 
@@ -42,21 +42,21 @@ public:
     new_file(const new_file&) = delete;
     new_file& operator=(const new_file&) = delete;
 
-    // A device or a pipe isn't replaced but written to, at once.
+    // A device or a pipe isn't replaced but written to directly.
     [[nodiscard]] bool open(const adt::string::xstring& path, old existing);
 
-    // A file that never gets a name, on the disk of that directory.
+    // A file that never gets a name, on that directory's file system.
     [[nodiscard]] bool open_unnamed(const adt::string::xstring& directory);
 
-    [[nodiscard]] bool write(const void* from, u64 n);  // behind what was written so far
+    [[nodiscard]] bool write(const void* from, u64 n);  // appends
     [[nodiscard]] bool overwrite(u64 at, const void* from, u64 n);
     u64 length() const { return end; }
     bool is_whole() const;  // false: one of these has failed
 
-    // All that was written, as memory. Without data when it can't be mapped, or is empty.
+    // All that was written, mapped into memory. Null when it is empty or can't be mapped.
     adt::string::xstring_view content();
 
-    // False also when a write had failed. Without synced, a power cut may leave a part of it.
+    // Also false if an earlier write failed. Without synced, a power cut may leave a part of it.
     [[nodiscard]] bool finish(bool synced = true);
 
 private:

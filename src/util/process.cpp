@@ -19,7 +19,7 @@ namespace vor::util {
 
 namespace {
 
-// The number in a file of the control group system, "max" being the largest there is.
+// The limit in a control group's file. "max" or a missing file gives the largest number.
 u64 number_in(const char* path) {
     FILE* file = fopen(path, "re");
     if (!file) return ~u64{0};
@@ -29,8 +29,8 @@ u64 number_in(const char* path) {
     return n;
 }
 
-// Control groups limit what is below them: the process's own, and all above it. A line for each
-// hierarchy, number:controllers:group; the newer kind names no controllers.
+// The limits of the process's own control group and of all above it apply. The file has a line for
+// each hierarchy, number:controllers:group; the newer kind names no controllers.
 u64 group_limit() {
     u64 least = ~u64{0};
     FILE* groups = fopen("/proc/self/cgroup", "re");
@@ -90,8 +90,8 @@ void trim_memory() {
     if (mallinfo2().fordblks > memory_to_keep()) malloc_trim(memory_to_keep());
 }
 
-// Kept memory is in pieces after a while. Where there is little, large blocks come from the system
-// and go back to it, whatever that costs.
+// Memory that is kept gets fragmented. Where there is little, large blocks are taken from the
+// system and given back to it each time, whatever that costs.
 static void keep_freed_memory(u64 threads) {
     constexpr u64 huge_page = 2ul << 20, for_an_arena = 1ul << 30, plenty = 4ul << 30;
     const u64 arenas = std::min(threads, usable_memory() / for_an_arena + 1);
@@ -102,20 +102,20 @@ static void keep_freed_memory(u64 threads) {
     mallopt(M_TRIM_THRESHOLD, static_cast<int>(kept / arenas));
     if (is_small) return;
 
-    // Space for the heap, which costs nothing before it is used, in huge pages.
+    // Heap space in huge pages. It costs nothing until it is used.
     void* const space = std::malloc(kept / 2 - huge_page);
     if (!space) return;
     const u64 from = (reinterpret_cast<u64>(space) + huge_page - 1) / huge_page * huge_page;
     madvise(reinterpret_cast<void*>(from), kept / 2 - 2 * huge_page, MADV_HUGEPAGE);
     const u64 before = from - reinterpret_cast<u64>(space);
     std::free(space);
-    // What lies before them is never used: small pages cost more than the memory is worth.
+    // Keep the part before them unused: small pages cost more than that memory is worth.
     [[maybe_unused]] static void* volatile unused;
     unused = std::malloc(before);
 }
 
-// Of each thread to come. It counts whole, though next to nothing of it is used: the deepest
-// statements that can be parsed take half.
+// Stack size of new threads. All of it counts as used memory, though hardly any is: even the
+// deepest statements that can be parsed take only half.
 constexpr u64 stack = 2ul << 20;
 
 static void take_small_stacks() {
@@ -127,7 +127,7 @@ static void take_small_stacks() {
 
 void manage_memory(u32 workers) {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-    return;  // they have their own heap, and data far larger than the program's
+    return;  // sanitizers have their own heap, and far more data than the program
 #endif
     const u64 cores = std::thread::hardware_concurrency();
     keep_freed_memory(std::clamp<u64>(workers, 1, std::max<u64>(cores, 1)));
@@ -151,7 +151,7 @@ bool is_output_whole() {
 void print_signal(int signal) {
     char text[64];
     const int length = std::snprintf(text, sizeof text, "catch signal: %d, abnormal.\n", signal);
-    if (write(STDOUT_FILENO, text, length) < 0) return;  // nobody is left to be told
+    if (write(STDOUT_FILENO, text, length) < 0) return;  // there is nowhere to report it
 }
 
 }  // namespace vor::util

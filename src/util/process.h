@@ -1,4 +1,4 @@
-// What a program does to its own process before anything else.
+// What programs do for their own process, most of it at the start.
 
 #pragma once
 
@@ -10,30 +10,30 @@ namespace vor::util {
 // opened, perhaps one of the database, would get its number and the program's messages.
 void open_standard_streams();
 
-// Texts are UTF-8. What the system says stands within English messages, whatever the user's
-// language.
+// Selects UTF-8, and English system messages whatever the user's language: they are printed within
+// English ones.
 void set_language();
 
-// Bytes of data that this process may have: three quarters of what the machine and its control
-// groups leave it, at most the limit that it was started with. A third is for the frames of the
-// record stores (disk_adt/frame_pool.h), the rest for statements and their results.
+// Bytes of data that this process may use: three quarters of what the machine and its control
+// groups allow, at most the limit that it was started with. A third is for the frames of the record
+// stores (disk_adt/frame_pool.h), the rest for statements and their results.
 u64 usable_memory();
 
-// Makes that the limit, before there are other threads: a statement that wants more fails, where
-// the kernel would end the process. An eighth of it, half a gigabyte at most, is kept when it is
-// given back: the next statement needs as much again, and fresh pages from the kernel cost more
-// than most statements.
+// Makes that the process's limit: a statement that needs more fails, instead of the kernel killing
+// the process. Call it before starting other threads. Of freed memory, an eighth of the limit is
+// kept, at most half a gigabyte: the next statement needs as much again, and fresh pages from the
+// kernel cost more than most statements.
 void manage_memory(u32 workers = 0);
 
-// After a large statement: gives the system what lies free between memory that is in use, if that
-// is more than is kept.
+// After a large statement: returns free memory between used blocks to the system, if there is more
+// of it than is kept.
 void trim_memory();
 
-// For the end: flushes standard output. False, after a line on standard error, when a part of it is
-// lost, as on a full disk. Who has closed a pipe misses nothing.
+// Flushes standard output at the program's end. False, after a line on standard error, when a part
+// of it is lost, as on a full disk. A closed pipe is no loss: its reader wanted no more.
 bool is_output_whole();
 
-// The line of a process that a signal ends. A signal handler may call it.
+// Prints the last line of a process that a signal ends. A signal handler may call it.
 void print_signal(int signal);
 
 }  // namespace vor::util

@@ -1,5 +1,4 @@
-// Says once a second how far something is that somebody waits for. What is done sooner needs no
-// word.
+// Prints the progress of a long operation once a second, and nothing for one that is done sooner.
 
 #pragma once
 

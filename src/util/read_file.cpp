@@ -18,7 +18,7 @@ using adt::string::xstring_view;
 
 namespace {
 
-// Closes itself: reading may end with an exception, when memory runs out.
+// Closes itself: reading throws when memory runs out.
 struct open_file {
     explicit open_file(const xstring& path) : number(open_to_read(path)) {}
     ~open_file() {
@@ -32,7 +32,7 @@ struct open_file {
 }  // namespace
 
 int open_to_read(const xstring& path) {
-    // Without O_NONBLOCK, a pipe that nobody writes to would keep us waiting.
+    // Without O_NONBLOCK, opening a pipe that has no writer would block.
     const int file = ::open(path.data ? path.data : "", O_RDONLY | O_CLOEXEC | O_NONBLOCK);
     struct stat info;
     if (file < 0 && errno != ENOENT) report_errno(path);
@@ -46,7 +46,7 @@ bool read_file(const xstring& path, xstring& text) {
     const open_file file(path);
     if (file.number < 0) return false;
     struct stat info;
-    // The size is a hint: the file may grow meanwhile, or tell none.
+    // The size is a hint: the file may grow meanwhile, or report none.
     u64 room = ::fstat(file.number, &info) == 0 ? u64(info.st_size) + 1 : 0;
     u64 length = 0;
     ssize_t came;

@@ -1,5 +1,5 @@
-// Files that users name or put beside the database, which may be anything. When one is there and
-// can't be read, a line says why.
+// Reads files that users name or put beside the database, which may be anything. When one exists
+// and can't be read, a line says why.
 
 #pragma once
 
@@ -16,12 +16,12 @@ int open_to_read(const adt::string::xstring& path);
 // The whole file. False when it can't be read to its end.
 [[nodiscard]] bool read_file(const adt::string::xstring& path, adt::string::xstring& text);
 
-// The same for one that may exceed the memory: the copy has no name and lies on the disk of that
-// directory.
+// The same for a file that may exceed the memory: the copy is an unnamed file on that directory's
+// file system.
 [[nodiscard]] bool copy_file(const adt::string::xstring& path,
                              const adt::string::xstring& directory, new_file& copy);
 
-// Some editors begin a text file with a byte order mark; it belongs to nothing in there.
+// The text without the byte order mark that some editors put in front.
 adt::string::xstring_view without_mark(const adt::string::xstring_view& text);
 
 }  // namespace vor::util

@@ -1,4 +1,4 @@
-// The lines that say why something was refused, and whose they are.
+// Messages that say why something was refused, and in which session.
 
 #pragma once
 
@@ -11,7 +11,7 @@
 
 namespace vor::util {
 
-// As long as one lives, this thread's lines begin with "session 7: ".
+// While one exists, this thread's lines begin with "session 7: ".
 class session_lines {
 public:
     explicit session_lines(u32 session) { of = session; }
@@ -28,8 +28,8 @@ private:
     static inline thread_local constinit u32 of = none;
 };
 
-// As long as one lives, this thread's lines aren't printed: what fails now is tried another way, or
-// has been told about.
+// While one exists, this thread's lines aren't printed: what fails now is tried another way, or has
+// been reported.
 class muted {
 public:
     muted() { ++depth; }

@@ -9,15 +9,15 @@
 
 namespace vor::util {
 
-// Records that a store may keep when memory is short, read when the store is opened. With 0, the
-// record files are also brought up to date more often.
+// How many records a store may keep when memory is short, as set when the store is opened. With 0,
+// the record files are also brought up to date more often.
 inline u32 write_cache_count = 8192;
 
-// From 2 on, stores have undo logs, so that a statement can change more than fits into memory.
+// With 2 or more, stores have undo logs, so that a statement can change more than fits into memory.
 inline u8 log_lvl = 2;
 
-// Whether opening a tree reads its top levels ahead: the integer part of level x auto_cache_ratio
-// of them, level being the cache level of the tree.
+// Whether opening a tree loads its top levels: as many as its cache level times auto_cache_ratio,
+// rounded down.
 inline bool auto_cache = true;
 inline float auto_cache_ratio = 0.1f;
 

@@ -15,8 +15,8 @@ namespace vor::util {
 static threshold waits_at_once{"waits for the device at once", 16, 2};
 static threshold worth_threads{"microseconds of waiting worth threads", 3000, 0};
 
-// The whole stack of a thread counts as used memory, also when it has ended: the C library keeps it
-// for the next one. Where there is little memory, statements would lack what several of them take.
+// A thread's whole stack counts as used memory, even after its end: the C library keeps it for the
+// next one. Where memory is scarce, several stacks would leave too little for statements.
 constexpr u64 memory_for_a_thread = 64ul << 20;
 
 void side_by_side(u64 count, u64 threads, const std::function<void(u64)>& work) {
@@ -29,7 +29,7 @@ void side_by_side(u64 count, u64 threads, const std::function<void(u64)>& work) 
     try {
         while (others.size() + 1 < most) others.push_back(std::async(std::launch::async, take));
     } catch (const std::exception&) {
-        // No more threads or memory to be had: those that run do all the work.
+        // No more threads or memory available: the running threads do all the work.
     }
     take();
     for (std::future<void>& other : others) other.get();

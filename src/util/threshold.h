@@ -1,6 +1,6 @@
-// Sizes from which on something goes another way: a log that is long, a change that is large, a
-// block that is full. Each stands beside the code that it decides. Programs keep the usual sizes;
-// tests go through all of them and set others, so that some hundred rows meet every way.
+// Sizes at which the code takes another path: for a long log, a large change, a full block. Each is
+// defined beside the code that uses it. Programs keep the usual sizes; tests go through all of them
+// and set others, so that a few hundred rows exercise every path.
 
 #pragma once
 
@@ -10,7 +10,7 @@ namespace vor::util {
 
 class threshold {
 public:
-    // extreme: as far as it can be moved to that end at which small things count as large.
+    // extreme: the furthest it can be set in the direction that makes small things count as large.
     threshold(const char* name, u64 usual, u64 extreme)
         : name(name), usual(usual), extreme(extreme), value(usual), behind(latest) {
         latest = this;

@@ -1,4 +1,4 @@
-// What a program that speaks to the server itself may want to do with its socket.
+// Socket functions for programs that talk to the server directly.
 
 #pragma once
 
@@ -6,11 +6,11 @@
 
 namespace vor::client {
 
-// Sends the whole text, waiting for room where the socket has none. -1 when it couldn't, which it
-// has explained, else 0.
+// Sends the whole text, waiting while the socket's buffer is full. Returns 0 or, after a message,
+// -1.
 int write_cp(int sd, const adt::string::xstring& data);
 
-// Prints twelve options, one a line; of times the seconds, of lingering whether it is on. -1: the
+// Prints twelve options, one per line: the seconds of time limits, whether lingering is on. -1: the
 // socket has no such option.
 void sockopt_info(int sd);
 

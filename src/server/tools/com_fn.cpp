@@ -49,7 +49,7 @@ double number_in(std::string_view text) {
     return number;
 }
 
-// Six decimals, or the digits that it takes to read the same number again.
+// Six decimals, or as many digits as it takes to read back the same number.
 std::string exact_text(double number) {
     const adt::string::xstring plain = adt::string::xstring::to_string(number);
     const std::string text(plain.data, plain.length);
@@ -58,7 +58,7 @@ std::string exact_text(double number) {
     return {shortest, std::to_chars(shortest, std::end(shortest), number).ptr};
 }
 
-// What stands before the next separator, which goes too.
+// Returns the text before the next separator, and removes both from rest.
 std::string_view take_field(std::string_view& rest, char separator = ':') {
     const std::string_view field = rest.substr(0, rest.find(separator));
     rest.remove_prefix(std::min(rest.size(), field.size() + 1));
@@ -138,7 +138,7 @@ com_fn& com_fn::cst_from_str(const std::string& text) {
     return *this = std::move(read);
 }
 
-// Behind what it can't read, the rest has no meaning and goes as well.
+// After a part that it can't read, the rest has no meaning and is dropped, too.
 void com_fn::read_text(std::string_view& rest, int depth) {
     const size_t sign = rest.size() > 1 ? signs.find(rest[1]) : signs.npos;
     if (sign == signs.npos || depth == 0) return rest.remove_prefix(rest.size());

@@ -1,12 +1,11 @@
-// com_fn: a function of one number, put together from elementary ones, with a text and a binary
-// form.
+// com_fn: a function of one number, composed of elementary ones, with a text and a binary form.
 //
 //   text     [operation:function:constant:left:right]; an empty function has none
 //            [+:cnt:0.000000:[a:p2:::]:[a:cnt:1.000000::]] is x*x + 1
 //   packed   u8 operation | u8 function | f64 constant | left | right
 //
-// The constant is there for cnt, exp, pow and log only. A packed function has as many children as
-// its operation takes: empty ones stand for those that are missing.
+// Only cnt, exp, pow and log have a constant. A packed function has as many children as its
+// operation takes, with empty ones for those that are missing.
 
 #pragma once
 
@@ -31,14 +30,14 @@ public:
     };
     enum eft : u32 { cnt, sin, cos, tan, p1, p2, p3, p4, r2, r3, r4, exp, pow, log };
 
-    // Neither form is read any deeper.
+    // Neither form is read beyond this nesting depth.
     static constexpr int max_depth = 1000;
 
     void cst_atomic_fn(const eft& t, const double& k);
-    // Takes the children over; either may be null, which is 0.
+    // Takes ownership of the children; either may be null, which is 0.
     void cst_compound_fn(const eft& t, const op& o, const double& k, com_fn* l, com_fn* r);
 
-    // Children count with their own function, whatever their operation and their children are.
+    // Of each child, only its own function is evaluated, whatever its operation and children are.
     double operator()(const double& x) const;
     double val(const double& x) const { return val(type, constant, x); }  // its own function
     static double val(const eft& t, const double& k, const double& x);

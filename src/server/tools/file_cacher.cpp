@@ -25,7 +25,7 @@ xstring name_of(const std::string& path, const std::string& end) {
     return (path + end).c_str();
 }
 
-// Empty when the file ends before them.
+// Empty when the file is too short.
 std::string bytes_at(const std::string& path, u64 at, u64 length) {
     std::ifstream file(path, std::ios::binary | std::ios::ate);
     if (!file || static_cast<u64>(file.tellg()) < at + length) return {};
@@ -98,7 +98,7 @@ bool file_write_cacher::append(std::span<const std::string> some) const {
     if (raw.write(start, parts.data(), parts.size()) &&
         index.write(indexed, places.data(), places.size() * sizeof(place)))
         return true;
-    (void)index.resize(indexed);  // they will come again
+    (void)index.resize(indexed);  // the caller may retry
     return false;
 }
 

@@ -9,7 +9,7 @@ namespace vor {
 using proto_parser = filter;  // makes messages out of what was received
 using proto_packer = filter;  // makes what is sent out of replies
 
-// Shows what passes by and lets it go on.
+// Shows the data and passes it on.
 class printer : public filter {
 public:
     bool cp(xstring& data) override {

@@ -9,7 +9,7 @@
 namespace vor {
 
 // Closes nothing and runs no exit handler, which could wait for what the signal has interrupted. A
-// database keeps every finished statement all the same.
+// database still keeps every finished statement.
 [[noreturn]] inline void save_quit(int signal) {
     char text[64];
     const int length = std::snprintf(text, sizeof text, "exit by signal = %d\n", signal);

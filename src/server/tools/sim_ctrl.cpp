@@ -7,7 +7,7 @@ namespace vor {
 
 namespace {
 
-// A curve can give any number, and none at all.
+// A speed curve can yield any number, and NaN.
 i64 to_wait(double ns) {
     if (std::isnan(ns)) return 0;
     return static_cast<i64>(std::clamp(ns, -0x1p63, 0x1p63 - 1024));

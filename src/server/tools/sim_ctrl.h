@@ -1,9 +1,9 @@
-// sim_ctrl: paces a stepped run. Its caller asks for the next step, waits as long as the answer
-// says and takes the step.
+// sim_ctrl: paces a stepped run. The caller asks for the next step, waits for the time returned and
+// takes the step.
 //
-// A run with a duration limit is timed: it stands where the clock has it. Any other stands where
-// its steps have brought it. The waiting time of a step is what a speed curve, a function of the
-// position in nanoseconds, gains over its length.
+// A run with a duration limit is timed: its position follows the clock. That of any other follows
+// from its steps. The waiting time of a step is the increase, over its length, of a speed curve: a
+// function of the position in nanoseconds.
 
 #pragma once
 
@@ -28,9 +28,9 @@ public:
     // Begins the next step; wait is its length in nanoseconds. False: the run has ended.
     bool to_next(i64& wait);
 
-    // To a position in nanoseconds, to a step, to a part of the run (0 to 1). True: it is there.
+    // Go to a position in nanoseconds, to a step, to a fraction of the run (0 to 1). True: arrived.
     // False with pending set: one step nearer; call it again after the wait.
-    // False without: it lies outside the run.
+    // False without: the target lies outside the run.
     bool goto_p(const u64& target, bool& pending, i64& wait);
     bool goto_step(const u64& step, bool& pending, i64& wait);
     bool goto_pp(const double& fraction, bool& pending, i64& wait);
@@ -41,7 +41,7 @@ public:
 
     bool end() const;   // whether the last step has been taken; to_next() still gives one more
     u64 p() const;      // position in nanoseconds
-    double pp() const;  // the part of the run that is done
+    double pp() const;  // the fraction of the run that is done
 
     // The speed curve: waiting as long as a step is, a times shorter, a times longer.
     void normal() { speed.cst_atomic_fn(com_fn::p1, 0); }
@@ -49,7 +49,7 @@ public:
     void dec(const double& a) { scale(com_fn::mul, a); }
 
 private:
-    // Where the run is and where it ends, in units of so many nanoseconds.
+    // Where the run is and where it ends, in units of `unit` nanoseconds.
     struct progress {
         u64 at, limit, unit;
     };

@@ -34,11 +34,11 @@ public:
         return passed;
     }
 
-    u64 tns() const { return total; }        // all that ens() has answered,
-    void skip(const u64& n) { total -= n; }  // without these
+    u64 tns() const { return total; }        // the sum of all ens() since the last reset
+    void skip(const u64& n) { total -= n; }  // takes n off that sum
 
 private:
-    static i64 now() { return system_ns() - atmb; }  // negative: it was set back to before that
+    static i64 now() { return system_ns() - atmb; }  // negative if the clock was set back that far
 
     u64 total;
     i64 last;

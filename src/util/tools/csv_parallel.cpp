@@ -87,8 +87,8 @@ void split_div(const char* text, const u64& length, const char* separator,
     algorithm::str::split_point(text, length, separator, separator_length, out);
 }
 
-// A separator across the seam, and then each one that follows, can overlap some that the right list
-// holds: search on until one is in the list, from there on it is right.
+// A separator across the seam, and each one found after it, can overlap some in the right list:
+// search on until a hit is in that list. From there on, the list is correct.
 void contiuous_join(const char* left, const u64& left_length, const char* right,
                     const u64& right_length, const char* separator, const u64& separator_length,
                     positions& out, positions& left_list, positions& right_list) {

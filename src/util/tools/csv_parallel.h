@@ -19,19 +19,19 @@ using positions = adt::vector<const char*>;  // where separators begin, ascendin
 bool read_csv(const adt::string::xstring& path, const adt::string::xstring& record_end, char** buf,
               u64& size, da<da<data_seg>>& rows);
 
-// Appends where the separator stands: with eight threads, or by this one alone.
+// Appends the positions of the separator. The first uses eight threads, the second the caller's.
 void split_point_m(const char* text, const u64& length, const char* separator,
                    const u64& separator_length, positions& out);
 void split_div(const char* text, const u64& length, const char* separator,
                const u64& separator_length, positions& out);
-// right follows left in one text. Puts what was found in both, and where they meet, in front of out
-// and empties the two lists.
+// right directly follows left in a text. Puts the separators found in both, and across the seam, in
+// front of out and empties the two lists.
 void contiuous_join(const char* left, const u64& left_length, const char* right,
                     const u64& right_length, const char* separator, const u64& separator_length,
                     positions& out, positions& left_list, positions& right_list);
 
-// The pieces of a text between separators, of which there must be one. One at the end of the text
-// has no piece behind it.
+// The number of pieces between separators, and the pieces. There must be at least one separator; no
+// piece follows one at the end of the text.
 u64 pc_from_sp(const data_seg& text, const positions& separators, const u64& separator_length);
 void sp2da(const char* text, const u64& length, const u64& separator_length,
            const positions& separators, da<data_seg>& pieces, const bool& unused = false);

@@ -9,7 +9,7 @@ namespace vor::util {
 
 namespace {
 
-// Reads on until the text ends with the end of a record, which goes. Before from none can end.
+// Reads on until the text ends with record_end, and removes that. It can't begin before from.
 void read_record(FILE* file, const xstring& record_end, xstring& text, u64 from) {
     for (int c; (c = std::getc(file)) != EOF;) {
         const char byte = char(c);
@@ -57,7 +57,7 @@ bool read_records(FILE* file, const xstring& record_end, const u64& size, xstrin
     buf.resize(size);
     const u64 came = size ? std::fread(buf.data, 1, size, file) : 0;
     buf.resize(came);
-    u64 last = 0;  // where the last record begins: its end may be there in part
+    u64 last = 0;  // where the last record begins; its end may have been read in part
     algorithm::str::each_occurrence(buf, record_end,
                                     [&](u64 at) { last = at + record_end.length; });
     read_record(file, record_end, buf, last);

@@ -74,9 +74,9 @@ bool read_csv_ex_col(const xstring& path, const xstring& name, const xstring& re
                      const xstring& separator, const bool& skip_empty,
                      adt::vector<xstring>& values);
 
-// ---- from where an open file stands
+// ---- from the current position of an open file
 
-// Appends the next record, without its end; also at the end of the file. False without a file.
+// Appends the next record, without its end. True even at the end of the file, false without a file.
 bool read_a_line(FILE* file, const xstring& record_end, xstring& line);
 
 // False for a blank record as well as at the end of the file.
@@ -141,7 +141,7 @@ bool read_csv(const xstring& path, const xstring& separator, xstring& buf, Out& 
     return true;
 }
 
-// Into rows: records of fields between commas, without empty ones.
+// The same or, if out holds rows, records of fields between commas, without the empty fields.
 template <class Out>
 bool read_csv(const xstring& path, const xstring& separator, Out& out) {
     xstring buf;

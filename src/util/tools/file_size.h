@@ -8,7 +8,7 @@
 
 namespace vor::util {
 
-// False, and size as it was, when there is no such file.
+// Returns false, and leaves size unchanged, when there is no such file.
 inline bool file_size(const char* path, i64& size) {
     std::error_code failed;
     const auto bytes = std::filesystem::file_size(path, failed);
