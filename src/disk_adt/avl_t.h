@@ -4,8 +4,8 @@
 //   avl_t<idx_sv<T>, false>     an index without repeats, by value
 //   avl_t<idx_rsv<T>, false>    an index with repeats, by value, then row id
 //
-// Entries that this order calls equal are the same entry: insert refuses the second, and erase
-// takes out whichever is stored. Everything but the search for a place is tree_core.
+// Entries that compare equal are the same entry: insert refuses the second, and erase removes
+// whichever is stored. Everything but the search is in tree_core.
 
 #pragma once
 
@@ -42,8 +42,8 @@ public:
         return op.commit() && found;
     }
 
-    // Goes the ways to some entries, at most so many, that are about to be erased one by one: level
-    // by level, so all ways wait for the memory together. Erasing takes a third less time then.
+    // Prefetches the paths to up to ways_at_once entries about to be erased one by one: level by
+    // level, so that all memory accesses overlap. Erasing takes a third less time then.
     static constexpr u64 ways_at_once = 16;
     void approach(const auto* entries, u64 count) const {
         i64 at[ways_at_once];
@@ -64,7 +64,7 @@ public:
         }
     }
 
-    // Both within an operation that the caller has begun and ends.
+    // For use within an operation that the caller begins and ends.
     bool ins_i(const E& entry) {
         const place at = find(entry);
         if (at.node != no_node) return false;
@@ -78,8 +78,7 @@ public:
         return true;
     }
 
-    // Writes the entry over the one that the order calls the same: a new value for a row.
-    // False as for erase.
+    // Overwrites the entry that compares equal: a new value for a row. False as for erase.
     bool replace(const E& entry) {
         operation op(store());
         const i64 node = sized ? find_node(*this, entry.row_id) : find(entry).node;
@@ -87,13 +86,13 @@ public:
         return op.commit() && node != no_node;
     }
 
-    // Puts fresh entries in place of all that these rows have. One walk: the nodes keep their
-    // places in the tree, and the entries between an old and a new place move on. False when the
-    // store can't write or there aren't as many fresh ones as old ones; nothing changes then.
+    // Replaces all entries of these rows by fresh ones, in one walk: the nodes keep their places in
+    // the tree, and the entries between an old and a new place move along. False when the store
+    // can't write or the numbers of old and fresh entries differ; nothing changes then.
     bool exchange(const row_set& gone, entry_sorter<E>& fresh) {
         operation op(store());
-        std::deque<i64> nodes;  // that the walk has passed and that wait for their entry
-        std::deque<E> entries;  // what follows in the new order and waits for its node
+        std::deque<i64> nodes;  // passed by the walk, waiting for their entry
+        std::deque<E> entries;  // next in the new order, waiting for their node
         const auto settle = [&](u64 most) {
             for (; most && !nodes.empty() && !entries.empty(); --most) {
                 put(nodes.front(), entries.front());
@@ -134,7 +133,7 @@ public:
         return op.commit();
     }
 
-    // ---- Many entries in and out, for programs of one's own: tools/whole_trees.h
+    // ---- Bulk import and export, for programs that embed the library: tools/whole_trees.h
 
     bool mtr_import(const adt::vector<E>& entries);
     bool import_from_disk(const adt::string::xstring& path);
@@ -149,7 +148,7 @@ private:
         if (std::memcmp(before, now.data, sizeof now.data) != 0) overwrite(node, now.data);
     }
 
-    // An entry as it stands in the record.
+    // An entry as stored in the record.
     struct bytes {
         explicit bytes(const E& entry) { put_entry(data, entry); }
         u8 data[sizeof(E)];

@@ -1,7 +1,7 @@
 // Whole trees at once: replaces a tree's content by n entries that come in its order.
 //
-// balanced_writer makes a fresh record file and its free-slot file beside the live ones, swap_in
-// puts them in their place. A build that fails or is killed before that changes nothing.
+// balanced_writer makes a new record file and free-slot file beside the live ones, swap_in puts
+// them in their place. A build that fails or is killed before that changes nothing.
 
 #pragma once
 
@@ -18,7 +18,7 @@
 
 namespace vor::disk_adt {
 
-// The tree's form follows from n alone. Slot i of a row tree holds the i-th entry, so that rows can
+// The tree's shape depends on n alone. Slot i of a row tree holds the i-th entry, so that rows can
 // be found by their place. An index is laid out for searches (level_groups.h).
 class balanced_writer {
 public:
@@ -26,7 +26,7 @@ public:
     balanced_writer(const adt::string::xstring& data_path, const adt::string::xstring& free_path,
                     u64 n, node_layout layout);
 
-    // Removes the new files unless finish() answered true.
+    // Removes the new files unless finish() returned true.
     ~balanced_writer();
 
     balanced_writer(const balanced_writer&) = delete;
@@ -40,7 +40,7 @@ public:
         return place;
     }
 
-    // True when all n entries are in the files. Without any they make an empty tree.
+    // True when all n entries are in the files, which hold an empty tree if n is 0.
     [[nodiscard]] bool finish();
 
 private:
@@ -50,7 +50,7 @@ private:
         u64 size;  // of the subtree
     };
 
-    // The slots [first, end) of one subtree whose nodes lie in their order, below the node in slot
+    // The slots [first, end) of one subtree whose nodes are stored in order, below the node in slot
     // `parent`.
     struct range {
         u64 first;
@@ -62,11 +62,11 @@ private:
         top_node top() const { return {middle(), size()}; }
     };
 
-    // Records that lie one behind the other and are not in the file yet.
+    // Consecutive records that are not in the file yet.
     struct stream {
         adt::vector<char> block;
         u64 used = 0;  // bytes
-        u64 next = 0;  // slot behind them
+        u64 next = 0;  // slot after them
     };
 
     // Writes all but the entry of the next record and returns the entry's place; null on failure.
@@ -99,7 +99,7 @@ private:
     u64 lowest = 0;  // how many subtrees of the lowest group were opened
 };
 
-// What a build answers, or false after a message when memory runs out.
+// Returns the build's result, or false after a message when memory runs out.
 template <class builder>
 bool try_build(builder build) {
     try {
@@ -109,10 +109,10 @@ bool try_build(builder build) {
     }
 }
 
-// Puts the new files that stand beside a store's own, with ".new" behind their names, in place of
-// these and opens it on them. They are on the device already. On false it still has the old ones. A
-// kill in between leaves an empty free-slot stack beside the old tree, which only costs its unused
-// slots.
+// Replaces a store's files by the new ones beside them, whose names end in ".new", and reopens it.
+// The new files must be on the device already. On false it still has the old tree, or couldn't be
+// reopened and is closed. A kill in between leaves an empty free-slot stack beside the old tree,
+// which only wastes its unused slots.
 [[nodiscard]] bool swap_in(node_store& store);
 
 }  // namespace vor::disk_adt

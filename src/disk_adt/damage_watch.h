@@ -1,4 +1,4 @@
-// Tells whoever reads whether a part of the answer is missing.
+// Tells a reader whether a part of its result is missing.
 //
 //   const damage_watch damage;
 //   ... reads ...
@@ -10,10 +10,10 @@
 
 namespace vor::disk_adt {
 
-// Whether this thread has met damage since: something in any file that can't be as it was written,
-// or can't be read. What lies behind it was passed over.
+// Whether this thread has met damage since construction: something in any file that can't be read,
+// or can't be as it was written. What lies beyond it was skipped.
 struct damage_watch {
-    static inline thread_local constinit u64 count = 0;  // of all that was met
+    static inline thread_local constinit u64 count = 0;  // all damage met so far
     u64 before = count;
 
     bool met() const { return count != before; }

@@ -1,6 +1,6 @@
 // Sorts any number of entries in bounded memory.
 //
-// Entries gather in runs of a fixed length. A full run is sorted and put aside in an unnamed file;
+// Entries gather in runs of a fixed length. A full run is sorted and written to an unnamed file;
 // next() merges all runs at once. What fits into one run never touches the disk.
 //
 //   for (...) if (!sorter.add(e)) return false;
@@ -39,8 +39,8 @@ public:
 
     u64 count() const { return total; }
 
-    // The next entry in order. Once it was called, nothing can be added. False when the disk fails
-    // or no entry is left.
+    // The next entry in order. After the first call, nothing can be added. False when the disk
+    // fails or no entry is left.
     [[nodiscard]] bool next(E& e) {
         if (windows.size == 0 && !start_merge()) return false;
         window& w = windows[winner];
@@ -51,7 +51,7 @@ public:
         return true;
     }
 
-    // Hands all entries to take(entry) -> bool, in order. False, too, when two neighbours are
+    // Passes all entries to take(entry) -> bool, in order. Also false when two neighbours are
     // same(a, b).
     template <class equal, class taker>
     [[nodiscard]] bool each(equal same, taker take) {
@@ -72,7 +72,7 @@ private:
         u64 left;  // entries
     };
 
-    // Merging takes five times as much, and several columns may be sorted at a time.
+    // Merging takes five times as much memory, and several columns may be sorted at a time.
     static u64 most_in_memory() { return util::usable_memory() / 64 / sizeof(E) + 1; }
 
     void sort_run() {
@@ -87,7 +87,7 @@ private:
         return true;
     }
 
-    // The last run is merged from where it is; the others share the memory of four runs.
+    // The last run is merged straight from memory; the others share the memory of four runs.
     bool start_merge() {
         sort_run();
         const u64 runs = file.size() / sizeof(E) / run_length;
@@ -122,8 +122,8 @@ private:
         return true;
     }
 
-    // The windows play a tournament for the smallest entry. Every node of its tree remembers who
-    // was beaten there, so after the winner gave its entry away, one match a level finds the next.
+    // A tournament of the windows finds the smallest entry. Each node of its tree stores the loser
+    // there, so once the winner's entry is taken, one match per level finds the next.
     u64 play(u64 player) {
         for (u64 node = (windows.size + player) / 2; node; node /= 2) {
             if (wins(beaten[node], player)) std::swap(beaten[node], player);
@@ -131,7 +131,7 @@ private:
         return player;
     }
 
-    // nobody wins every match: so the first round leaves each player where it meets the others.
+    // `nobody` wins every match, so the first round leaves each player where it meets the others.
     bool wins(u64 a, u64 b) const {
         if (a == nobody || b == nobody) return a == nobody;
         const window& x = windows[a];

@@ -22,13 +22,13 @@ namespace vor::disk_adt {
 
 namespace {
 
-// All frames lie in one area, which is reserved at once: no result can take their place. It gets
-// huge pages. One of them takes less time than the small pages of two dozen frames, and walks over
-// many records need few address look-ups.
+// All frames lie in one area, which is reserved at once, so that no result can take their place. It
+// gets huge pages: faulting one in takes less time than the small pages of two dozen frames, and
+// walks over many records need few address look-ups.
 constexpr u64 huge_page = 2ul << 20;
 
 std::mutex lock;
-// Those that were given back. Never deleted, since stores may end later than anything else.
+// Frames that were given back. Never deleted, since stores may be destroyed after all else.
 std::vector<u8*>& idle = *new std::vector<u8*>;
 u8* area = nullptr;  // the rest, which was never used
 u64 area_left = 0;
@@ -56,7 +56,7 @@ u8* next_of_area() {
     return std::exchange(area, area + frame_pool::frame_len);
 }
 
-// A quarter of the area is left to what statements need between two looks at the limit.
+// A quarter of the area is left to what statements need between two checks of the limit.
 u64 usual_limit() {
     return area_len() / 4 * 3 / frame_pool::frame_len;
 }
@@ -76,7 +76,7 @@ void frame_pool::take(u8** frames, u64 count) {
     if (!reserve_area()) throw std::bad_alloc();
     if (!limit.load(std::memory_order_relaxed)) limit = usual_limit();
     if (idle.size() + area_left / frame_len < count) throw std::bad_alloc();
-    // Giving them back asks for no memory.
+    // Reserve now: giving them back must not allocate.
     if (idle.capacity() < in_use + count) idle.reserve(2 * (in_use + count));
     in_use += count;
     for (u64 i = 0; i < count; ++i) {

@@ -1,5 +1,5 @@
-// Goes over the homes of rows (tree_core.h) in the order of the file, for who needs each of them
-// once: it is read in large pieces, of which nothing stays in memory.
+// Walks the homes of rows (tree_core.h) in file order, for callers that need each of them once: the
+// file is read in large pieces, and nothing stays in memory.
 //
 //   home_walk at(rows, 1, homes(rows));
 //   while (at.next()) ... at.id(), at.entry() ...
@@ -29,10 +29,10 @@ public:
     }
 
     u64 id() const { return row; }
-    // Names that row when it is at home, no row where one was deleted.
+    // The entry at this home: its row id is id() if the row is there, 0 where one was deleted.
     const u8* entry() const { return current; }
 
-    // False: it ended before the last home, since that can't be read. That isn't told.
+    // False: the walk ended early on a read error, without a message.
     bool is_whole() const { return row == last; }
 
 private:

@@ -30,7 +30,7 @@ bool report(const xstring& path, const char* what) {
     return util::refuse("%.*s: %s.\n", path, what);
 }
 
-// The sum of a unit begins with its key and goes on with its sections, word by word.
+// A unit's checksum starts from its key and covers its sections, word by word.
 u64 add_sum(u64 sum, const u8* at, u64 n) {
     u64 word = 0;
     const auto add = [&] { sum = std::rotl(sum, 5) + word; };
@@ -50,8 +50,8 @@ u64 add_sum(u64 sum, const u8* at, u64 n) {
 
 // ---- Writing
 
-// A unit on its way to the file. What outgrows the buffer is sent ahead, with zeros for the unit's
-// first two words: they follow last, so that nobody takes it for whole before it is.
+// Writes one unit. What outgrows the buffer is written early, with zeros for the unit's first two
+// words: these are written last, so that an incomplete unit never passes for a complete one.
 class journal::writer {
 public:
     explicit writer(journal& to) : to(to), at(to.end), sum(to.key) {
@@ -127,7 +127,7 @@ void journal::drop(node_store* const* group, u64 count) {
 
 void journal::take_back(node_store* const* group, u64 count) {
     for (u64 i = 0; i < count; ++i) {
-        // It may be the lack of memory that ends the operation, and putting back takes some.
+        // The operation may be ending for lack of memory, and rolling back needs some.
         if (frame_pool::is_full()) sweep(group[i]);
         group[i]->drop();
     }
@@ -158,17 +158,17 @@ bool journal::write_unit(node_store* const* group, u64 count) {
     u32 next = named;
     for (rec_store* s : changed) {
         if (!write_section(unit, *s, s->number ? s->number : ++next)) return false;
-        if (frame_pool::is_full()) s->trim();  // a table can have a thousand of them
+        if (frame_pool::is_full()) s->trim();  // a table can have a thousand stores
     }
     if (!unit.finish()) {
-        (void)file.resize(end);  // room for others on a full disk
+        (void)file.resize(end);  // gives the space back on a full disk
         crowded = true;
         return false;
     }
     for (rec_store* s : changed) {
         if (!s->number) s->number = ++named;
     }
-    // The next flush finds most of it on the device.
+    // Start writing early, so that the next flush finds most of it on the device.
     if (end - sent > send_at_once) {
         file.send(sent);
         sent = end;
@@ -193,9 +193,9 @@ bool journal::write_section(writer& unit, rec_store& s, u32 number) {
     return ok;
 }
 
-// ---- Repeating
+// ---- Replaying
 
-// Takes numbers and bytes out of memory, nothing behind its end.
+// Reads numbers and bytes from memory, never past its end.
 class journal::reader {
 public:
     reader(const u8* from, u64 len) : at(from), left(len) {}
@@ -216,7 +216,7 @@ public:
         return number;
     }
 
-    // The sections of the next unit. False: it isn't whole or has another key, and stays.
+    // Takes the next unit. False: it is incomplete or has another key, and stays.
     bool take_unit(u64 key, reader& sections) {
         reader next = *this;
         const u64 unit_key = next.get<u64>();
@@ -229,7 +229,7 @@ public:
         return true;
     }
 
-    // Passes over what is no unit of that key. False: there is none.
+    // Skips to the next unit with that key. False: there is none.
     bool find_unit(u64 key) {
         reader sections = *this;
         while (const void* found = memmem(at, left, &key, sizeof key)) {
@@ -248,7 +248,7 @@ public:
 // A file that units name.
 struct journal::target {
     xstring path;
-    rec_file file;  // not open when it was removed since
+    rec_file file;  // not open if it has been removed
     u64 head = 0;
 };
 
@@ -277,9 +277,9 @@ bool journal::redo() {
     reader units(all.data + begin, all.size - begin);
     util::progress progress(path, "repeating finished statements");
     const u64 first = reader(units).get<u64>();  // 0: there is no unit
-    // A killed process may have left the end in the kernel's memory alone. A power cut must not
-    // take it when some record files have got what it holds. Written again, as a sync that failed
-    // would have left it there for good.
+    // A killed process may have left the journal's end only in the kernel's memory. A power cut
+    // must not lose it once record files have its changes. Write it again before the sync: after a
+    // failed sync, the kernel would never write it by itself.
     if (first && !(file.write(begin, all.data + begin, all.size - begin) && file.sync()))
         return report_errno(path);
     reader sections = units;
@@ -289,7 +289,7 @@ bool journal::redo() {
             progress.show(all.size - units.left - sections.left, all.size);
         }
     }
-    // What follows was not finished or a power cut took it, unless it is known to have been synced.
+    // What follows was unfinished or lost in a power cut, unless a mark says that it was synced.
     const u64 mark[] = {first, 0, first};
     if (first && memmem(units.at, units.left, mark, sizeof mark)) return report(path, "damaged");
     if (first && units.find_unit(first))
@@ -309,7 +309,8 @@ bool journal::redo_section(reader& section, adt::vector<target>& files) {
     if (name_len && number == files.size + 1 && !section.damaged) {
         target t;
         t.path = xstring(path.data, dir_len) + adt::string::xstring_view(name, name_len);
-        // A dropped table's files are gone. One that only can't be reached must get its statements.
+        // A dropped table's files are gone. Any other error ends the replay: a file that exists
+        // must not miss its changes.
         if (t.file.open(t.path, rec_file::mode::existing)) {
             if (!undo_log::recover(t.path, rec_len)) return false;
         } else if (errno != ENOENT) {
@@ -333,11 +334,11 @@ bool journal::redo_section(reader& section, adt::vector<target>& files) {
     }
 }
 
-// ---- Beginning anew
+// ---- Starting over
 
 bool journal::begin_anew(u64 most) {
     const u64 no_key = 0;
-    // Synced, or new units could stand on the device among old ones that still count.
+    // Sync this, or the device could hold new units among old ones that are still valid.
     if (file.length() > begin &&
         !(file.write(begin, &no_key, sizeof no_key) && (!lasts || file.sync())))
         return distrust(path);
@@ -369,19 +370,18 @@ bool journal::flush(const node_store* at_work) {
     const auto sync = [](node_store& s) { return s.records.sync() && s.slots_left.sync(); };
     if (!on_stores(write)) return false;
     if (frame_pool::is_full()) sweep(nullptr);
-    // The next opening would look through all that one long statement took. On a full disk others
-    // need the rest as well.
+    // Give space back: the next opening would search all that one long statement took. On a full
+    // disk, others need the rest as well.
     return (!lasts || on_stores(sync)) && begin_anew(is_full ? begin : limit);
 }
 
-// Does it with all stores. Asks for no memory that it can't do without, since closing a store comes
-// here.
+// Calls work for all stores. Must not depend on new memory, since closing a store comes here.
 bool journal::on_stores(const std::function<bool(node_store&)>& work) {
     std::atomic<bool> ok = true;
     const auto work_on = [&](u64 i) {
         if (!work(*stores[i])) ok = false;
     };
-    util::wait_side_by_side(stores.size, std::ref(work_on));  // a copy of it would need memory
+    util::wait_side_by_side(stores.size, std::ref(work_on));  // a copy would need memory
     return ok;
 }
 
@@ -407,14 +407,14 @@ bool journal::distrust(const xstring& of) {
 
 // ---- Memory
 
-// While another thread writes a long unit, a store can help itself.
+// While another thread writes a long unit, the caller can still trim its own store.
 void journal::make_room(node_store* at_work) {
     const std::unique_lock hold(lock, std::try_to_lock);
     if (hold) return sweep(at_work);
     if (at_work) at_work->trim();
 }
 
-// The first rounds leave each store a share: all together at most a quarter of the memory.
+// The first rounds leave each store a share, all together at most a quarter of the memory.
 void journal::sweep(const node_store* at_work) {
     const u64 part = frame_pool::most() / 4 / std::max<u64>(stores.size, 1);
     for (u64 left = 6 * stores.size; left; --left) {

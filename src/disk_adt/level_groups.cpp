@@ -33,7 +33,7 @@ level_groups::subtree level_groups::child(const subtree& upper, u64 size, u64 sl
     return {size, parent, upper.group, upper.levels - 1, slot, below};
 }
 
-// What the levels leave over is the topmost group's.
+// The topmost group gets the levels that are left over.
 level_groups::subtree level_groups::begin_group(u32 group, u64 size, i64 parent, u64 slot) const {
     if (group + 1 == count()) return {size, parent, group, 0, slot, slot + size};
     const u32 levels = group ? height : (uppers - 1) % height + 1;

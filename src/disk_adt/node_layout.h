@@ -9,7 +9,7 @@
 //   entry                32         24       row id, then the value; padding is written as zeros
 //   i8  balance        32+W       24+W       height of the left side minus height of the right side
 //
-// A node position is the byte offset of its record behind the file's 8-byte root word. A freed node
+// A node position is the byte offset of its record after the file's 8-byte root word. A freed node
 // of a row tree has the row id 0.
 
 #pragma once
@@ -96,7 +96,7 @@ void get_entry(const void* at, E& entry) {
                 sizeof entry.value);
 }
 
-// An entry where it lies, for comparing it. Texts, dates and times are not even copied.
+// An entry in place, for comparisons. Texts, dates and times are not even copied.
 template <class T>
 struct stored_entry {
     explicit stored_entry(const void* at) : row_id(get_field<u64>(at, 0)), value(value_at(at)) {}

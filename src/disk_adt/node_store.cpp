@@ -48,7 +48,7 @@ bool node_store::reopen() {
         slots_left.close();
         return false;
     }
-    // A stack that was cut short holds fewer positions than it says.
+    // A truncated stack holds fewer positions than its count says.
     slots_left.set_head(std::min(slots_left.head(), slots_left.end() / slot_len));
     slots_left.settle();
     slots_left.set_share(util::write_cache_count);
@@ -77,7 +77,7 @@ void node_store::follow_files(const xstring& data_path, const xstring& free_path
 
 node_store::~node_store() {
     if (close()) return;
-    // It may hold what the files lack.
+    // The journal may hold what the files lack.
     if (records.number || slots_left.number) log.stuck = true;
     let_go();
 }
@@ -155,7 +155,7 @@ i64 node_store::free_at(u64 k) {
     return pos;
 }
 
-// What a damaged stack has in place of positions goes.
+// Drops whatever a damaged stack holds in place of positions.
 i64 node_store::next_free() {
     for (; free_count(); (void)take_free()) {
         const i64 pos = free_at(free_count() - 1);

@@ -2,18 +2,18 @@
 // freed node positions that are used again before the record file grows.
 //
 //   record file      i64 root position, -1 for an empty tree | records, rec_len bytes each
-//   free-slot file   u64 count | i64 positions; what lies behind the count means nothing
+//   free-slot file   u64 count | i64 positions; those past the count are meaningless
 //
-// Knows nothing about a node but its length. A position is the byte offset of a record behind the
-// root word. Nothing here takes a lock: one thread at a time, reading included.
+// Knows only the length of a node. A position is the byte offset of a record after the root word.
+// Not safe for concurrent use, not even for reading.
 //
 //   store->begin_op();
 //   i64 pos = store->alloc(record);          // a whole record, rec_len bytes
 //   set_field(store->edit(parent), left_at, pos);
 //   if (!store->end_op()) ...                // disk full: the store is as it was before begin_op
 //
-// Operations nest. The outermost end_op commits through the journal, unless somebody who called
-// begin_op before hands the store to journal::commit together with others.
+// Operations nest. The outermost end_op commits through the journal, unless an earlier caller of
+// begin_op passes the store to journal::commit together with others.
 
 #pragma once
 
@@ -34,26 +34,26 @@ class node_store {
 public:
     using xstring = adt::string::xstring;
 
-    // Creates what is missing, after undoing what an earlier process left half done. A missing
-    // record file means a new tree: an old free-slot file is emptied. Null: it can't be opened, the
-    // message was printed. The files lie in the journal's directory or below; the journal outlives
-    // the store. A record has 8 to 1024 bytes.
+    // Undoes what an earlier process left half done, then creates missing files. A missing record
+    // file means a new tree: an old free-slot file is emptied. Null, after a message, when it can't
+    // be opened. The files must lie in the journal's directory or below, and the journal must
+    // outlive the store. A record has 8 to 1024 bytes.
     static std::unique_ptr<node_store> open_store(journal& log, const xstring& data_path,
                                                   const xstring& free_path, u64 rec_len);
     ~node_store();  // closes
     node_store(const node_store&) = delete;
     node_store& operator=(const node_store&) = delete;
 
-    // Drops an unfinished operation and lets go of the files: they may then be renamed, replaced or
-    // removed. If the journal holds changes of this store, it is flushed; mind what that asks for.
-    // False: a file could not be written; the store stays open and whole, leave its files where
-    // they are. A closed store is fine.
+    // Drops an unfinished operation and closes the files: they may then be renamed, replaced or
+    // removed. If the journal holds changes of this store, it is flushed; see journal::flush for
+    // what that requires. False: a file could not be written; the store stays open and whole, and
+    // its files must stay where they are. A no-op on a closed store.
     [[nodiscard]] bool close();
 
     // After close(): opens whatever files have these names now.
     [[nodiscard]] bool reopen();
 
-    // The open files were renamed, after the journal was flushed.
+    // Flush the journal, rename the open files, then call this.
     void follow_files(const xstring& data_path, const xstring& free_path);
 
     // A closed store is empty, and no operation on it succeeds.
@@ -65,23 +65,21 @@ public:
 
     i64 root() const { return static_cast<i64>(records.head()); }
 
-    // The record as it stands now, in place. The pointer holds until the next ease(), flush or
-    // close. Any other position reads as a node without links and with zeros behind them, so a walk
-    // over a damaged link ends.
+    // The record in place, with its current content. The pointer is valid until the next ease(),
+    // flush or close, or the end of the outermost operation. Any other position reads as a node
+    // without links, followed by zeros, so a walk over a damaged link ends.
     const u8* view(i64 pos) { return records.view(static_cast<u64>(pos)); }
 
-    // The same as a copy, for who needs few records of a tree that nobody uses yet: what lies
-    // around them isn't read.
+    // The same as a copy, for few records of a tree not yet in use: their neighbours aren't read.
     void copy(i64 pos, u8* to) { records.copy(static_cast<u64>(pos), to); }
 
-    // So many bytes from there on, which nobody needs in memory afterwards. False: they can't be
-    // read, which isn't told.
+    // Copies len bytes and keeps none in memory. Returns false without a message on a read error.
     bool copy(i64 pos, u64 len, u8* to) { return records.copy(static_cast<u64>(pos), len, to); }
 
     // How often blocks or records were read from the file.
     u64 reads() const { return records.reads(); }
 
-    // How many records lie directly behind that one in memory.
+    // How many records directly follow that one in memory.
     u64 behind(i64 pos) const { return records.behind(static_cast<u64>(pos)); }
 
     // Records in the file, freed ones included: the next new position is slots() * rec_len().
@@ -89,29 +87,28 @@ public:
     bool has_slots(u64 n) const { return records.end() == n * records.rec_len(); }
     u64 rec_len() const { return records.rec_len(); }
 
-    // Another number after each operation that has changed it; 0 within one.
+    // Changes with each operation that changes the store; 0 within one.
     u64 version() const { return records.version(); }
 
     u64 free_count() const { return slots_left.head(); }
     i64 free_at(u64 k);  // 0 is the bottom of the stack, free_count() - 1 the next to be used
     i64 next_free();     // the slot that alloc will use; -1: a new one
-    void forget_free() { slots_left.set_head(0); }  // costs no more than the slots
+    void forget_free() { slots_left.set_head(0); }  // only wastes the slots
 
-    // Nobody holds a pointer from view or edit, nor into a store of the same users: memory may be
-    // given back when it is short. To be called between two tree operations and in a long walk:
-    // when memory is short, every 64 steps, since each of them may take a frame and the pool has
-    // only some hundred left then.
+    // Lets memory be given back when it is short. The caller must hold no pointer from view or
+    // edit, into this store or another one under the same lock (used_under). Call between two tree
+    // operations and in a long walk: when memory is short, every 64 steps, since each may take a
+    // frame and the pool may have only a few hundred left then.
     void ease() {
         if (is_walked || records.is_passed()) records.leave_behind();
         if (frame_pool::is_full()) log.make_room(this);
     }
 
-    // Whoever uses the store holds this lock. Others may then take it to give back the memory of a
-    // store that nobody uses.
+    // From now on, every thread that uses the store must hold this lock. Others may then take it to
+    // give back the memory of an idle store.
     void used_under(std::shared_mutex& lock);
 
-    // 2^levels records beside the write cache are this store's own share of the memory, for the top
-    // of its tree.
+    // The store's share of memory is the write cache and 2^levels records, for the top of its tree.
     void keep_levels(u64 levels);
 
     // ---- Changing, between begin_op and end_op
@@ -120,26 +117,25 @@ public:
         if (depth++ == 0) begin();
     }
 
-    // Ends the innermost operation. The outermost one commits. False: it failed, or a part of it
-    // did; the changes are taken back as soon as the outermost one ends. Outside one there is
-    // nothing to do.
+    // Ends the innermost operation. The outermost one commits. False: it or a part of it failed;
+    // the changes are rolled back when the outermost one ends. A no-op outside an operation.
     [[nodiscard]] bool end_op();
 
-    // The operation can't succeed any more: its end takes it back.
+    // Marks the operation as failed: its end rolls it back.
     void fail() { records.fail(); }
     bool has_failed() const { return records.has_failed() || slots_left.has_failed(); }
 
-    // A record can't be what its tree made of it: the file was damaged from outside. Says so, once,
-    // and fails.
+    // Call for a record that its tree can't have written: the file was damaged from outside. Prints
+    // a message, once, and fails the operation.
     void report_damage();
     bool is_known_damaged() const { return is_damaged; }
 
-    // Takes back everything since the outermost begin_op and ends it. Does nothing outside one.
+    // Rolls back everything since the outermost begin_op and ends it. A no-op outside an operation.
     void drop();
 
     void set_root(i64 pos) { records.set_head(static_cast<u64>(pos)); }
 
-    // The same as view, for writing. At any other position, the operation fails.
+    // The same as view, for writing. Any other position fails the operation.
     u8* edit(i64 pos) { return records.edit(static_cast<u64>(pos)); }
 
     // Stores a new record, in the slot freed last or at the end of the file. Fill the whole record,
@@ -148,7 +144,7 @@ public:
 
     i64 append(const void* record) { return static_cast<i64>(records.append(record)); }
 
-    // Its slot may be used again; the record keeps its bytes.
+    // Lets its slot be reused; the record keeps its bytes.
     void free(i64 pos);
     i64 take_free();  // the slot freed last; there must be one
 
@@ -173,8 +169,8 @@ private:
     bool is_damaged = false;
 };
 
-// As long as it lives, one walk goes over the whole tree, for the last time in a while: it leaves
-// nothing in memory.
+// While it exists, one walk goes over the whole tree, for the last time in a while: what the walk
+// has passed doesn't stay in memory.
 class whole_walk {
 public:
     explicit whole_walk(node_store& s) : store(s) {
@@ -189,8 +185,8 @@ private:
     node_store& store;
 };
 
-// One operation on a store: commit() ends it, an early return or an exception takes it back. At its
-// end nobody may hold a pointer into the store: that is the time to give memory back.
+// One operation on a store: commit() ends it, an early return or an exception rolls it back.
+// Either may give memory back, as ease() does: the caller must hold no pointers then.
 class operation {
 public:
     explicit operation(node_store& s) : store(&s) { s.begin_op(); }

@@ -16,8 +16,8 @@ namespace vor::disk_adt {
 
 namespace {
 
-// A server gives its clients' sockets small descriptors and counts on having them, so files take
-// high ones, also where there are few.
+// The server uses low descriptors for its clients' sockets and relies on getting them, so files
+// move to high ones, even where there are few.
 int move_up(int fd) {
     for (const int first : {1024, 256, 64}) {
         const int high = fcntl(fd, F_DUPFD_CLOEXEC, first);
@@ -148,7 +148,7 @@ bool rec_file::lock(const adt::string::xstring& path) {
            ours.st_dev == there.st_dev;
 }
 
-// Private: not all file systems share mapped files, as those in user space.
+// Private: some file systems, such as those in user space, have no shared mappings.
 file_map::file_map(const rec_file& file) : size(file.length()) {
     if (!size || size == rec_file::unknown) return;
     void* at = ::mmap(nullptr, size, PROT_READ, MAP_PRIVATE, file.fd, 0);

@@ -1,6 +1,6 @@
-// One open file, read and written at given places. Every file of a database goes through here, and
-// nothing is buffered on the way: what write() took survives the end of the process. A power cut
-// can undo any part of what was written since the last sync().
+// One open file, read and written at given offsets. All files of a database go through this class.
+// Nothing is buffered: what write() took survives the end of the process. A power cut can undo any
+// part of what was written since the last sync().
 
 #pragma once
 
@@ -39,10 +39,10 @@ public:
 
     // Number of bytes read: fewer than n at the end of the file, -1 when reading failed.
     i64 read(u64 at, void* to, u64 n) const;
-    // The same into several parts, in one call: it may end earlier.
+    // The same into several parts, in a single call: it may read less even before the end.
     i64 read(u64 at, const iovec* parts, u64 count) const;
 
-    // All bytes, or false. The second form writes its parts one after the other and uses them up.
+    // All bytes, or false. The second form writes its parts back to back and modifies them.
     [[nodiscard]] bool write(u64 at, const void* from, u64 n);
     [[nodiscard]] bool write(u64 at, iovec* parts, u64 count);
 
@@ -51,20 +51,20 @@ public:
     static constexpr u64 unknown = ~u64{0};
     u64 length() const;  // unknown: errno tells why
 
-    // The first place from there on that was ever written, as far as the file system knows. What
-    // lies before it is zeros. Behind the end of the file when there is none.
+    // The first offset from `at` on that was ever written, as far as the file system knows: what
+    // lies before it is zeros. Past the end of the file when there is none.
     u64 written_from(u64 at) const;
 
-    // The disk keeps room for these bytes, which the file may grow by. The length stays. True, too,
-    // where the file system can't do it.
+    // Reserves disk space for these bytes, which the file may grow by; its length stays. Also true
+    // where the file system doesn't support this.
     [[nodiscard]] bool reserve(u64 from, u64 n);
 
-    [[nodiscard]] bool sync() const;  // content and length are on the device
-    // What stands from there on is on its way to the device; nobody waits for it.
+    [[nodiscard]] bool sync() const;  // puts content and length on the device
+    // Starts writing what lies from there on to the device, without waiting for it.
     void send(u64 from = 0) const;
 
-    // False: somebody else has locked the file, or has put another one in its place since it was
-    // opened with this path. The lock ends when the file is closed.
+    // False: the file is locked already, or was replaced by another one since it was opened with
+    // this path. Closing the file releases the lock.
     [[nodiscard]] bool lock(const adt::string::xstring& path);
 
 private:
@@ -72,7 +72,7 @@ private:
     int fd = -1;
 };
 
-// The content of a file as memory, for reading once what an earlier process left behind.
+// A file's content mapped into memory, for reading it once.
 class file_map {
 public:
     explicit file_map(const rec_file& file);
@@ -86,7 +86,7 @@ public:
     u64 size = 0;
 };
 
-// Neither holds while nobody can tell, as when a network is down.
+// Both are false when it can't be determined, as when a network is down.
 bool file_exists(const adt::string::xstring& path);
 bool file_is_missing(const adt::string::xstring& path);
 

@@ -22,15 +22,15 @@ namespace {
 util::threshold most_kept{"undo entries kept in memory", 1ul << 20, 64};
 util::threshold most_gathered{"undo entries gathered", 16ul << 20, 200};
 
-util::threshold most_skipped{"blocks in a run", 4, 1};  // the top of the tree is in memory
+util::threshold most_skipped{"blocks in a run", 4, 1};  // those in memory, like the tree's top
 util::threshold read_at_once{"blocks read at once", 64, 2};
 util::threshold written_at_once{"blocks written at once", 128, 2};
 util::threshold least_ahead{"bytes reserved ahead", 4096, 1};
 util::threshold left_by_walks{"blocks that a walk keeps", 64, 3};
 
-// What a frame has behind its records: at the end the operation that changed it last and the bytes
-// of the block that the file lacks; before that a bit for every record that the operation has
-// touched, one for 32 bytes, since nodes are longer than that, or one for 8 bytes in a free-slot
+// What a frame has after its records. At the end: the operation that changed it last and the range
+// of bytes that the file lacks. Before that: a bitmap of the records that the operation has
+// touched, a bit for 32 bytes, since nodes are longer than that, or for 8 bytes in a free-slot
 // file.
 struct span {
     u16 from;
@@ -50,20 +50,20 @@ u64 bits_len(u64 record_len) {
     return (frame_pool::frame_len + width_of_8 - 1) / width_of_8;
 }
 
-// A gap between two spans that is written along with them: another call would take longer.
+// Smaller gaps between two spans are written, too: another call would take longer.
 constexpr u64 small_gap = 512;
 
-// A statement can change many records.
+// Limits the memory for undo entries: a statement can change many records.
 u64 most_unlogged() {
     return std::min<u64>(most_gathered, util::usable_memory() / 256);
 }
 
-// 2^64 / n rounded up, n not being 1.
+// 2^64 / n, rounded up. n must not be 1.
 u64 inverse(u64 n) {
     return ~u64{0} / n + 1;
 }
 
-// Undo entries say where a record lies in the file.
+// Undo entries hold a record's offset in the file.
 u64 position_in(const u8* undo_entry) {
     return get_field<u64>(undo_entry, undo_log::offset_at) - rec_store::head_len;
 }
@@ -97,7 +97,7 @@ bool rec_store::open(bool create) {
     } else if (!undo_log::recover(name, record_len)) {
         return false;
     }
-    // Ours only when it is all known: memory may run out on the way, and close() would write.
+    // Assigned to `file` only at the end: memory may run out before, and close() would write to it.
     rec_file opened;
     const auto mode = create ? rec_file::mode::empty : rec_file::mode::existing;
     if (!opened.open(name, mode)) return report_errno(name);
@@ -113,7 +113,7 @@ bool rec_store::open(bool create) {
     else if (!log.create(name))
         return false;
     reserved = length;
-    // What is left of a record that was cut short will be overwritten by the next one.
+    // The remains of a truncated record will be overwritten by the next one.
     const u64 end = (length - head_len) / record_len * record_len;
     extend((end + block_len - 1) / block_len);
     now = then = {file_head, end};
@@ -134,7 +134,7 @@ void rec_store::close() {
     failed = broken = false;
     if (!is_open()) return;
     file.close();
-    // Entries are left only when the file could not be completed. The next opening needs them.
+    // The log has entries only if the file could not be completed. The next opening needs them.
     if (!log.length()) log.remove();
 }
 
@@ -145,7 +145,7 @@ void rec_store::follow_file(const adt::string::xstring& path) {
 
 // ---- Frames
 
-// With room for all of them in both lists: taking changes back asks for no memory.
+// Reserves room for all blocks in both lists, so that rolling back needs no memory.
 void rec_store::extend(u64 count) {
     for (adt::vector<u32>* list : {&resident, &changed})
         if (list->capacity < count) list->reserve_exact(std::max(count, 2 * list->capacity));
@@ -176,7 +176,7 @@ bool rec_store::load(u64 b) {
     if (run > 1) {  // one may be chance
         load_behind();
     } else if (resident.size > blocks.size / 3) {
-        // So much was wanted in no order that the rest soon will be, too.
+        // So much was read in random order that the rest will soon be needed, too.
         const u64 n = read_at_once;
         load_missing(b / n * n, std::min(b / n * n + n, blocks.size));
     }
@@ -190,7 +190,7 @@ void rec_store::hold(u64 b, u8* frame) {
     ++walked;
 }
 
-// Blocks that are read one behind the other come several at a time.
+// Reads ahead: blocks that are read in sequence are loaded several at a time.
 void rec_store::load_behind() {
     const u64 most = std::min<u64>({run, read_at_once / 2, blocks.size - run_end});
     u64 n = 0;
@@ -199,8 +199,8 @@ void rec_store::load_behind() {
     for (; n && blocks[run_end].held; --n, ++run) blocks[run_end++].used = true;
 }
 
-// Those of the blocks [first, end) that have no frame, in one call: it takes longer than copying a
-// block does. None when memory is short. What can't be read whole is left to load().
+// Loads the blocks of [first, end) that have no frame, in one call: a call takes longer than
+// copying a block. Loads none when memory is short. What can't be read whole is left to load().
 void rec_store::load_missing(u64 first, u64 end) {
     iovec parts[64];
     u8* frames[65];
@@ -208,7 +208,7 @@ void rec_store::load_missing(u64 first, u64 end) {
     for (u64 b = first; b < end; ++b) missing += !blocks[b].held;
     if (!missing || !frame_pool::has(missing)) return;
     frame_pool::take(frames, missing + 1);
-    u8* const nobody = frames[missing];  // gets what is here already
+    u8* const nobody = frames[missing];  // receives blocks that are in memory already
     for (u64 b = first, next = 0; b < end; ++b)
         parts[b - first] = {blocks[b].held ? nobody : frames[next++], block_len};
     const i64 got = file.read(head_len + first * block_len, parts, end - first);
@@ -244,11 +244,11 @@ bool rec_store::sweep(u64 most) {
         }
     }
     hand = 0;
-    writable |= !has_changes();  // between operations it is tried again each time
+    writable |= !has_changes();  // between operations, writing is retried each time
     return frame_pool::has_room();
 }
 
-// The hand of the clock goes on by some steps.
+// Advances the clock hand by some steps.
 void rec_store::leave_behind() {
     const u64 enough = left_by_walks;
     if (walked > 2 * blocks.size) return;
@@ -309,7 +309,7 @@ u8* rec_store::edit(u64 pos) {
         return nowhere.data;
     }
     const u64 b = block_of(pos);
-    // First: taking the change back asks for no memory.
+    // Mark it first, so that rolling the change back needs no memory.
     mark_changed(b, pos - b * block_len);
     if (pos < then.end && first_touch(blocks[b].frame(), pos - b * block_len))
         keep_old(pos, record);
@@ -387,8 +387,8 @@ void rec_store::drop() {
     settle();
 }
 
-// Nobody gets to see a half of what was to be taken back. The files have all that the next opening
-// needs.
+// After a failed rollback: nothing may read the half-restored records. The files have all that the
+// next opening needs.
 void rec_store::give_up() {
     if (!broken) util::refuse("%.*s: can't be used until the database is opened anew.\n", name);
     broken = units.has_broken = true;
@@ -396,7 +396,7 @@ void rec_store::give_up() {
     release_all();
 }
 
-// What had reached the file is put back in memory and reaches the file again later. Until then the
+// Restores in memory what was overwritten in the file, which gets it again later. Until then the
 // log keeps its entries.
 void rec_store::put_back_logged() {
     u8 entries[16 << 10];
@@ -414,7 +414,7 @@ void rec_store::put_back_logged() {
 void rec_store::put_back(const u8* entries, u64 len) {
     while (len) {
         const u8* entry = entries + (len -= entry_len());
-        if (!get_field<u16>(entry, undo_log::length_at)) continue;  // the end of the file
+        if (!get_field<u16>(entry, undo_log::length_at)) continue;  // it marks the end of the file
         const u64 pos = position_in(entry);
         u8* record = find(pos);
         if (!record) return give_up();
@@ -425,7 +425,7 @@ void rec_store::put_back(const u8* entries, u64 len) {
 }
 
 bool rec_store::each_change(const taker& take) {
-    // A long operation: the log knows all that it changed, and memory can be given back on the way.
+    // A long operation: the log lists all that it changed, and memory can be given back on the way.
     if (has_spilled()) {
         if (!write_frames()) return false;
         const file_map entries(log.entries());
@@ -453,7 +453,7 @@ bool rec_store::each_change(const taker& take) {
     return true;
 }
 
-// Most changes of a node are one link or one count, so the journal is three times shorter this way.
+// Takes only what differs, mostly one link or one count: the journal is three times shorter.
 bool rec_store::take_difference(const u8* undo_entry, const taker& take) {
     const u64 pos = position_in(undo_entry);
     const u8* record = find(pos);
@@ -470,7 +470,7 @@ bool rec_store::take_difference(const u8* undo_entry, const taker& take) {
 
 // ---- The file
 
-// Ahead, too: the more the larger the file is.
+// Reserves space ahead, too: the larger the file, the more.
 bool rec_store::reserve() {
     const u64 len = head_len + now.end;
     if (len <= reserved) return true;
@@ -491,7 +491,7 @@ bool rec_store::flush() {
         if (!file.write(0, &now.head, head_len)) return report_errno(name);
         file_head = now.head;
     }
-    // Records of an operation that was taken back may stand behind the end.
+    // Records of a rolled-back operation may lie past the end.
     const u64 len = head_len + now.end;
     if (written > len) {
         if (!file.resize(len)) return report_errno(name);
@@ -509,12 +509,12 @@ bool rec_store::sync() {
     return true;
 }
 
-// Writes what has changed, neighbours together. What it holds of finished operations must be on
-// the device in the journal before, what it overwrites for an unfinished one in the log.
+// Writes the changed blocks, adjacent ones together. Before that, it syncs the journal, which has
+// the changes of finished operations, and the log, which gets what an unfinished one overwrites.
 bool rec_store::write_frames() {
     if (!changed.size) return true;
     if (!units.sync() || !log_old()) return false;
-    old = std::vector<u8>();  // memory is short; = {} would keep it
+    old = std::vector<u8>();  // memory is short; = {} would keep the capacity
     if (!log.sync()) return units.distrust(name);
     is_synced = false;
     std::sort(changed.begin(), changed.end());
@@ -528,7 +528,7 @@ bool rec_store::write_frames() {
     for (const u32 b : changed) {
         const u64 start = b * block_len;
         span s = get_field<span>(blocks[b].frame(), span_at());
-        if (start + s.from >= now.end) break;  // taken back, as all behind it
+        if (start + s.from >= now.end) break;  // rolled back, like all after it
         if (s.from < small_gap) s.from = 0;
         if (s.to + small_gap > block_len) s.to = static_cast<u16>(block_len);
         const u64 end = std::min(start + s.to, now.end);
@@ -545,14 +545,14 @@ bool rec_store::write_frames() {
     return true;
 }
 
-// A frame may be written during an operation when the log holds all that the operation overwrote,
-// and where the file ended.
+// During an operation, a frame may be written only once the log holds all that the operation
+// overwrote, and where the file ended.
 bool rec_store::log_old() {
     const bool first = !has_spilled();
     if (old.empty() && (!first || now.end == then.end)) return true;
     if (util::log_lvl < 2) return false;
-    // A power cut may leave the log without the end of the journal. What it puts back must not be
-    // newer than what the journal repeats.
+    // A power cut may spare the log but not the end of the journal. The log must not restore
+    // anything newer than what the journal replays.
     if (!units.sync()) return false;
     if (first) {
         u8 file_end[undo_log::payload_at + max_rec_len] = {};

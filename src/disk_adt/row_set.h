@@ -12,17 +12,17 @@ namespace vor::disk_adt {
 
 class row_set {
 public:
-    // Whether these are more than one in `share` entries of a tree, and close enough together for a
-    // set that is no larger than their list, or has no more than a byte for each entry.
+    // Whether these are more than one in `share` of a tree's entries, and close enough together for
+    // a set that takes no more memory than their list, or than a byte for each entry.
     static bool fits(const adt::vector<u64>& ids, u64 entries, u64 share) {
         if (ids.size <= entries / share) return false;
         const auto [least, most] = std::minmax_element(ids.begin(), ids.end());
         return (*most - *least) / 64 <= std::max(ids.size, entries / 8);
     }
 
-    row_set() = default;  // none
+    row_set() = default;  // empty
 
-    // In any order, one at least.
+    // ids: at least one, in any order.
     explicit row_set(const adt::vector<u64>& ids) {
         const auto [least, most] = std::minmax_element(ids.begin(), ids.end());
         first = *least;
@@ -38,7 +38,7 @@ public:
 
     u64 size() const { return count; }
 
-    // How many groups of 64 neighbours they are in.
+    // How many groups of 64 consecutive ids they fall in.
     u64 groups() const {
         const u64 all = span / 64 + 1;
         return all - u64(std::count(bits.data, bits.data + all, u64{0}));
@@ -65,13 +65,13 @@ private:
     adt::vector<u64> bits;
 };
 
-// In ascending order. Many ids that lie close together take a tenth of the time of a sort.
+// Sorts ascending. Many ids that lie close together take a tenth of the time of std::sort.
 inline void sort_ids(adt::vector<u64>& ids) {
     constexpr u64 few = 64;
     if (std::is_sorted(ids.begin(), ids.end())) return;
     if (ids.size > few && row_set::fits(ids, 0, 1)) {
         const row_set all(ids);
-        if (all.size() == ids.size) return all.list(ids);  // no id stands there twice
+        if (all.size() == ids.size) return all.list(ids);  // no duplicates
     }
     std::sort(ids.begin(), ids.end());
 }

@@ -29,7 +29,7 @@ bool row_values::find(const tree_core& rows, u64 homes, u64 row_id, bool alone, 
     if (!values && !alone) return false;
     const u64 now = rows.store().version();
     if (!now) return false;
-    if (version != now) {  // it may change again before so much is read
+    if (version != now) {  // it may change again before enough is read
         let_go();
         read = 0;
         version = now;

@@ -1,5 +1,4 @@
-// A file without a name for what a build can't keep in memory. A killed process leaves nothing
-// behind.
+// An unnamed file for what a build can't keep in memory. A killed process leaves nothing behind.
 
 #pragma once
 
@@ -9,10 +8,10 @@ namespace vor::disk_adt {
 
 class spool {
 public:
-    // The first append makes the file, on the disk and in the directory of the one that is built.
+    // The first append makes the file, in the directory (so on the disk) of the one being built.
     explicit spool(const adt::string::xstring& built) : built(built) {}
 
-    // All n bytes; else false, after a message.
+    // All n bytes, or false after a message.
     [[nodiscard]] bool append(const void* bytes, u64 n);
     [[nodiscard]] bool read(u64 at, void* to, u64 n) const;
     u64 size() const { return end; }

@@ -32,7 +32,7 @@ u64 tree_core::size() const {
     const u64 size = get_field<u64>(store_->view(root()), subtree_size_at), most = store_->slots();
     if (size <= most) return size;
     store_->report_damage();
-    return most;  // who makes room for all of them gets it
+    return most;  // callers can allocate room for that many
 }
 
 void tree_core::set_balance(i64 pos, i8 balance) {
@@ -47,8 +47,8 @@ u64 tree_core::side_of(i64 parent, i64 child) const {
     return get_field<i64>(store_->view(parent), left_at) == child ? left_at : right_at;
 }
 
-// Whether the record is a node of the tree: the way up leads to the root, each parent knowing its
-// child. One link alone says little, as nodes that were taken out together still name each other.
+// Whether the record is a node of the tree: the way up leads to the root, each parent linking to
+// its child. One link alone proves little: nodes removed together still name each other.
 bool tree_core::is_linked(i64 pos) const {
     for (u32 level = 0; level < tree_cursor::max_height; ++level) {
         const i64 parent = p_node(pos);
@@ -59,7 +59,7 @@ bool tree_core::is_linked(i64 pos) const {
     return true;  // a damaged tree
 }
 
-// Counts a row tree's node anew from its children.
+// Recomputes the subtree size of a row tree's node from its children.
 void tree_core::update_size(i64 pos) {
     if (!layout_.sized) return;
     u64 size = 1;
@@ -78,7 +78,7 @@ void tree_core::attach(i64 parent, u64 side, const void* entry) {
     if (layout_.sized) set_field(record, subtree_size_at, u64{1});
     std::memcpy(record + layout_.entry_at(), entry, layout_.entry_size);
     set_field(record, layout_.balance_at(), i8{0});
-    // A damaged free-slot file must not give away a node.
+    // A damaged free-slot file must not hand out a node that is in use.
     const i64 freed = store_->next_free();
     if (freed != no_node && is_linked(freed)) store_->forget_free();
     const i64 leaf = store_->alloc(record);
@@ -89,7 +89,7 @@ void tree_core::attach(i64 parent, u64 side, const void* entry) {
     }
     set_link(parent, side, leaf);
 
-    // Upwards until no height changes any more; a row tree counts the leaf in every ancestor.
+    // Upwards until no more heights change; in a row tree, every ancestor counts the leaf.
     bool grown = true;
     for (i64 pos = parent; pos != no_node && (grown || layout_.sized);) {
         u8* node = store_->edit(pos);
@@ -109,8 +109,7 @@ void tree_core::attach(i64 parent, u64 side, const void* entry) {
 }
 
 void tree_core::remove(i64 pos) {
-    // Entries move, not nodes: the next or previous one takes the place of the one that goes, until
-    // the gap has come down to a leaf.
+    // Entries move, not nodes: the next or previous one fills the gap, until the gap is at a leaf.
     for (;;) {
         u64 side = balance(pos) < 0 ? right_at : left_at;
         i64 next = child(pos, side);
@@ -157,8 +156,8 @@ void tree_core::rotate(i64 pivot, u64 side) {
     update_size(pivot);
 }
 
-// Repairs a node whose sides differ by two levels and returns the node that stands in its place.
-// Its balance is 0 when the subtree has become one level lower by it.
+// Rebalances a node whose sides differ by two levels and returns the node that takes its place. Its
+// balance is 0 when the subtree has become one level lower.
 i64 tree_core::reblance(i64 pos) {
     if (balance(pos) != 2 && balance(pos) != -2) return pos;
     const i8 high = balance(pos) / 2;  // +1: the left side is too high, -1: the right side
@@ -166,7 +165,7 @@ i64 tree_core::reblance(i64 pos) {
     if (child == no_node) return pos;  // a damaged tree
 
     if (balance(child) != -high) {
-        const i8 rest = balance(child) == 0 ? high : 0;  // 0: only an erase leads here
+        const i8 rest = balance(child) == 0 ? high : 0;  // balance 0: only after an erase
         high > 0 ? rot_r(child) : rot_l(child);
         set_balance(child, -rest);
         set_balance(pos, rest);
@@ -195,8 +194,8 @@ void tree_core::del_last(i64 leaf) {
     fm_p_after_del(parent, side);
 }
 
-// Upwards from a node whose `side` has become one level lower, until no height changes any more; a
-// row tree counts one entry less in every ancestor.
+// Upwards from a node whose `side` has become one level lower, until no more heights change; in a
+// row tree, every ancestor counts one entry less.
 void tree_core::fm_p_after_del(i64 pos, u64 side) {
     bool lower = true;
     while (pos != no_node && (lower || layout_.sized)) {
@@ -236,7 +235,7 @@ void tree_core::clear(i64 pos, u64& freed) {
     if (++freed % frame_pool::between_looks == 0) store_->ease();
 }
 
-// Marks the node of a row: no row has the id 0.
+// Marks a row tree's node as freed: no row has the id 0.
 void tree_core::free(i64 pos) {
     if (layout_.sized) set_field(store_->edit(pos), layout_.entry_at(), u64{0});
     store_->free(pos);
@@ -258,7 +257,7 @@ bool tree_core::erase_rows(const row_set& gone) {
     return op.commit();
 }
 
-// Makes a balanced tree of nodes whose entries are in order, and returns its top: the lower middle
+// Links nodes whose entries are in order into a balanced tree and returns its top: the lower middle
 // one, as in a tree that is built at once.
 i64 tree_core::link(const i64* nodes, u64 n, i64 parent) {
     if (n == 0) return no_node;
@@ -294,16 +293,16 @@ void tree_core::reload() {
 }
 
 void tree_core::cache(float ratio) {
-    // An absurd ratio has no whole number of levels: it asks for none.
+    // An absurd ratio doesn't fit a number of levels: it loads none.
     const float levels = static_cast<float>(cache_depth) * ratio;
     if (!(levels >= -2147483648.0f && levels < 2147483648.0f)) return;
     const u16 limit = static_cast<u16>(static_cast<i32>(levels));
     if (root() != no_node) traverse_cache_util_k(root(), 1, limit);
 }
 
-// Reads the way to every node of the level `limit`, and so makes the store load it. The nodes there
-// are left to who needs them: so many tables open a fourth faster. What others have in memory is
-// worth more than what somebody may need.
+// Makes the store load the nodes down to the level `limit`. Deeper ones are left until needed: many
+// tables open a fourth faster this way. Stops when memory is short: what others have loaded is
+// worth more than what may be needed.
 void tree_core::traverse_cache_util_k(i64 pos, u16 level, u16 limit) {
     if (level >= limit || !frame_pool::has_room()) return;
     for (i64 child : {l_node(pos), r_node(pos)})
@@ -317,7 +316,7 @@ u64 row_id_at(const tree_core& tree, i64 pos) {
 u64 homes(const tree_core& rows) {
     node_store& store = rows.store();
     const u64 freed = store.free_count(), all = rows.size() + freed;
-    // The oldest on the stack is the last one to be used again.
+    // The oldest on the stack is reused last: if it is marked, all are.
     const bool are_marked = !freed || row_id_at(rows, store.free_at(0)) == 0;
     return store.has_slots(all) && are_marked ? all : 0;
 }

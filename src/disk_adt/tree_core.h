@@ -1,8 +1,8 @@
 // A persistent AVL tree without its order: how nodes are linked, balanced and counted. One compiled
-// class serves all entry types; avl_t adds the order and finds the places.
+// class serves all entry types; avl_t adds the order and the search.
 //
 // Every change is one operation of the store: whole on disk, or absent. When it can't be written,
-// the call answers false and the tree is as before.
+// the call returns false and the tree is unchanged.
 
 #pragma once
 
@@ -27,20 +27,20 @@ public:
     // Number of entries. Row trees only.
     u64 size() const;
 
-    // Takes all entries out. Later entries reuse the freed nodes, the old root's first.
+    // Removes all entries. Later ones reuse the freed nodes, the old root's first.
     bool clear();
 
-    // Takes all entries of these rows out, in one walk that links the nodes that stay anew.
+    // Removes all entries of these rows, in one walk that relinks the remaining nodes.
     bool erase_rows(const row_set& gone);
 
-    // Loads the upper levels as the settings ask. For a tree whose store got new files.
+    // Loads the upper levels as configured. Call when the tree's store got new files.
     void reload();
 
     // Loads the top levels, cache_depth * ratio of them, as long as there is free memory.
     void cache(float ratio);
 
-    // The record of a node to which a link of its parent led, the root's being no_node. Null when
-    // the node names another parent: a damaged link could lead round for ever.
+    // The record of a node that was reached by a link of its parent, no_node for the root. Null
+    // when the node names another parent: a damaged link could lead round for ever.
     const u8* follow(i64 parent, i64 pos) const {
         const u8* node = store_->view(pos);
         if (get_field<i64>(node, parent_at) == parent) return node;
@@ -57,24 +57,24 @@ public:
     i64 r_node(i64 pos) const { return child(pos, right_at); }
     i64 p_node(i64 pos) const { return get_field<i64>(store_->view(pos), parent_at); }
 
-    // A record whose neighbours nobody asks for. The first look at a block reads no more than that,
-    // into room; who comes back gets the block into memory.
+    // For a record whose neighbours aren't needed. The first look at a block reads only the record,
+    // into room; the second one loads the block into memory.
     const u8* look(i64 pos, u8* room) const;
 
-    // Of a row tree, for the same.
+    // For the same purpose. Row trees only.
     row_values& values() const { return values_; }
 
 protected:
-    // What follows changes the tree within an open operation.
+    // These change the tree within an open operation.
 
-    // Hangs a new leaf below parent, at its left_at or right_at link; a tree without nodes has the
-    // parent no_node. entry: the bytes as they stand in the record.
+    // Attaches a new leaf to parent, at its left_at or right_at link; in an empty tree, parent is
+    // no_node. entry: the bytes as stored in the record.
     void attach(i64 parent, u64 side, const void* entry);
 
-    // Takes the entry in this node out.
+    // Removes the entry in this node.
     void remove(i64 pos);
 
-    // Puts another entry of the same place in the order into this node.
+    // Replaces the entry in this node by another one with the same place in the order.
     void overwrite(i64 pos, const void* entry);
 
 private:
@@ -109,9 +109,9 @@ u64 row_id_at(const tree_core& tree, i64 pos);
 // The node of a row in a row tree; no_node when there is none.
 i64 find_node(const tree_core& rows, u64 row_id);
 
-// Row r is appended as the r-th record, its home, and most rows stay there: so many homes are worth
-// a look before a search. One that holds the row's id holds the row. 0 where freed nodes aren't
-// marked: there a home may hold what was deleted.
+// Row r is appended as the r-th record, its home, and most rows stay there: returns how many homes
+// are worth a look before a search. A home that holds the row's id holds the row. 0 when freed
+// nodes aren't marked: a home could then hold a deleted row.
 u64 homes(const tree_core& rows);
 
 inline i64 home_of(const tree_core& rows, u64 row_id) {

@@ -31,7 +31,7 @@ void tree_cursor::next() {
     leap([](const u8*) { return true; });
 }
 
-// A long walk lets the store give memory back, and looks up anew what it still needs.
+// Lets the store give memory back in a long walk, then looks up again the nodes still needed.
 void tree_cursor::look_at_memory() {
     is_due = false;
     if (++looks % 16 && !frame_pool::is_full()) return;

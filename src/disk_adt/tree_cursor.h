@@ -21,17 +21,15 @@ public:
 
     explicit tree_cursor(const tree_core& tree, order by = order::ascending);
 
-    // Goes to the first entry of the walk that `reached` answers true for. It must answer false for
-    // a first stretch and true for all the rest. It gets the entry's bytes as they stand in the
-    // record, unaligned.
+    // Goes to the first entry of the walk for which `reached` returns true. It must do so for all
+    // later ones, too. It gets the entry's bytes as stored in the record, unaligned.
     template <class predicate>
     void seek(predicate reached) {
         depth = 0;
         descend(no_node, tree.root(), reached);
     }
 
-    // The same among the entries ahead of the one where the walk stands. Passes over n of them in
-    // some log(n) steps.
+    // The same among the entries after the current one. Skips n of them in about log(n) steps.
     template <class predicate>
     void leap(predicate reached) {
         pending last = top();
@@ -47,22 +45,22 @@ public:
     // Goes to the entry that has i others before it. Row trees only, ascending only.
     void seek_rank(u64 i);
 
-    // The entry's bytes, unaligned and only until the next call; null behind the last one.
+    // The entry's bytes, unaligned and valid until the next call; null past the last entry.
     const u8* entry() const { return depth ? top().node + entry_at : nullptr; }
 
-    // The entry's node; no_node behind the last one.
+    // The entry's node; no_node past the last entry.
     i64 pos() const { return depth ? top().pos : no_node; }
 
     void next();
 
 private:
-    // A node that comes later in the walk, with its whole far side.
+    // A node that the walk has yet to pass, with its whole far side.
     struct pending {
         i64 pos;
         const u8* node;
     };
 
-    // Goes on with the nodes from pos down, which the walk has all ahead.
+    // Continues from pos down. All nodes there are still ahead in the walk.
     template <class predicate>
     void descend(i64 parent, i64 pos, predicate reached) {
         while (pos != no_node) {
@@ -95,7 +93,7 @@ private:
     pending stack[max_height];
 };
 
-// Hands all entries to take(entry) -> bool, in order, until it answers false.
+// Passes all entries to take(entry) -> bool, in order, until it returns false.
 template <class E>
 bool each_entry(const tree_core& tree, auto take) {
     tree_cursor at(tree);

@@ -13,12 +13,12 @@ util::threshold large_file{"bytes of a file whose rows are read alone", 32 << 20
 util::threshold most_looks{"places where a row is looked for", 4, 1};
 util::threshold most_strangers{"homes without their row before a lookup gives them up", 8, 1};
 
-// Of a row tree: so many nodes a subtree has.
+// The number of nodes in a subtree of a row tree.
 u64 size_of(const tree_core& rows, i64 top) {
     return top == no_node ? 0 : get_field<u64>(rows.store().view(top), subtree_size_at);
 }
 
-// The last node on the way along one side. Where a link was lost, it counts more nodes than it has.
+// The outermost node on one side. If its link on that side was lost, its subtree size is too large.
 i64 edge(const tree_core& tree, u64 side) {
     i64 last = no_node;
     for (i64 pos = tree.root(); pos != no_node;) {
@@ -84,10 +84,10 @@ const u8* row_lookup::search(u64 row_id, bool alone) {
     return last = entry;
 }
 
-// When a new row gets the place of a deleted one, all rows behind it lie one place before their
-// homes. Whatever row is met there tells how far ahead it lies itself, which soon leads to the
-// wanted one. `ahead` changes only where it was wrong: if every row set it, the processor could not
-// look for the next one before this one has come from memory.
+// When a new row reuses a deleted one's slot, all later rows lie one slot before their homes. Any
+// row found there tells how far ahead it lies itself, which soon leads to the wanted one. `ahead`
+// is written only when it was wrong: if every row set it, the processor could not look for the next
+// one before this one has come from memory.
 const u8* row_lookup::look_for(u64 row_id, bool alone) {
     for (u64 looks = most_looks; looks; --looks) {
         const u64 home = std::min(row_id - 1 - ahead, homes - 1) + 1;
@@ -106,7 +106,7 @@ const u8* row_lookup::look_for(u64 row_id, bool alone) {
     return nullptr;
 }
 
-// The cursor stands on the first row that isn't behind the last one wanted. The next one is often
+// The cursor is at the first row whose id isn't below the last one wanted. The next one is often
 // only a few steps away.
 const u8* row_lookup::walk_to(u64 row_id) {
     const auto id = [&] { return get_field<u64>(at.entry(), 0); };

@@ -12,7 +12,7 @@ namespace vor::disk_adt {
 template <class T>
 using row_tree = avl_t<db::field_sv<T>, true>;
 
-// Positions of nodes; no_node when there is none. They hold until the tree changes.
+// Positions of nodes; no_node when there is none. Valid until the tree changes.
 i64 min_node(const tree_core& tree);
 i64 max_node(const tree_core& tree);
 i64 select_node_i(const tree_core& rows, u64 rank);
@@ -23,13 +23,13 @@ u64 rank_of(const tree_core& rows, u64 row_id);
 // The largest row id; 0 without rows. For a tree that was just opened.
 u64 last_row_id(const tree_core& rows);
 
-// Looks many rows up, by ascending ids, without a search for each.
+// Looks up many rows by ascending id, without a search for each.
 class row_lookup {
 public:
     explicit row_lookup(const tree_core& rows);
 
-    // The entry's bytes, unaligned and until the next call; null when there is no such row. alone:
-    // the next one isn't near.
+    // The entry's bytes, unaligned and valid until the next call; null when there is no such row.
+    // alone: the next row wanted isn't near.
     const u8* find(u64 row_id, bool alone = false) {
         if (!neighbours || get_field<u64>(last + rows.layout().rec_len(), 0) != row_id)
             return search(row_id, alone);
@@ -45,11 +45,11 @@ private:
     const tree_core& rows;
     tree_cursor at;  // for rows that aren't at home
     const u64 homes;
-    const bool is_large;  // few blocks are met twice
-    u64 ahead = 0;        // so many places before its home the last row lay
-    u32 strangers = 0;    // met there one after the other
+    const bool is_large;  // few blocks are needed twice
+    u64 ahead = 0;        // how many slots before its home the last row was
+    u32 strangers = 0;    // rows in succession not found by their homes
     const u8* last = nullptr;
-    u64 neighbours = 0;  // rows that lie directly behind the last one
+    u64 neighbours = 0;  // rows that directly follow the last one in memory
     bool started = false;
     walk_pace pace;
     u8 room[longest_node];
@@ -71,8 +71,8 @@ db::field_sv<T> select(const row_tree<T>& rows, u64 rank) {
     return entry_at(rows, select_node_i(rows, rank));
 }
 
-// The ids of the rows with the ranks from to to, both included, as far as there are any. When from
-// is behind the last row, out stays as it is.
+// The ids of the rows with the ranks `from` to `to`, both included, as far as there are any. If
+// `from` is past the last row, out is unchanged.
 void range(const tree_core& rows, u64 from, u64 to, adt::vector<u64>& out);
 
 }  // namespace vor::disk_adt

@@ -21,7 +21,7 @@ constexpr u64 marker = ~u64{0};
 
 constexpr u64 sum_at_bit = 16;  // of the length's word
 
-// With the length alone in its word. Never 0.
+// The checksum of an entry, as if its length word held the length alone. Never 0.
 u64 sum_of(const u8* entry, u64 entry_len) {
     u64 sum = entry_len;
     for (u64 at = 0, word = 0; at < entry_len; at += sizeof word, word = 0) {
@@ -32,7 +32,7 @@ u64 sum_of(const u8* entry, u64 entry_len) {
     return sum >> sum_at_bit | 1;
 }
 
-// The entries behind the last marker, those cut short left out: [first, last).
+// Finds the entries after the last marker, without a truncated one at the end: [first, last).
 void find_unfinished(const file_map& log, u64 entry_len, u64& first, u64& last) {
     first = last = 0;
     while (log.size - last >= sizeof marker) {
@@ -46,8 +46,8 @@ void find_unfinished(const file_map& log, u64 entry_len, u64& first, u64& last) 
     }
 }
 
-// All entries have sums, or none has. Any of them may be lost, and what is left of one could pass
-// for the end of the file.
+// All entries have checksums, or none has. Look at all: any may be lost, and its remains could pass
+// for an end of the file.
 bool have_sums(const u8* first, const u8* last, u64 entry_len) {
     for (; first < last; first += entry_len) {
         if (get_field<u64>(first, undo_log::length_at) >> sum_at_bit) return true;
@@ -56,7 +56,7 @@ bool have_sums(const u8* first, const u8* last, u64 entry_len) {
 }
 
 // Newest first, so that a range ends as it was before its first change. An entry that claims more
-// than it holds is damaged: it stays out.
+// than it holds is damaged and skipped.
 bool replay(const file_map& log, u64 payload_len, rec_file& data, util::progress progress) {
     const u64 entry_len = undo_log::payload_at + payload_len;
     u64 first, last;
@@ -106,7 +106,7 @@ bool undo_log::recover(const xstring& data_path, u64 payload_len) {
     const util::progress progress(data_path, "taking back what was not finished");
     if (!replay(entries, payload_len, data, progress) || !data.sync())
         return report_errno(data_path);
-    // Removing it may be undone by a power cut: it must not be replayed over later changes.
+    // A power cut may undo the removal: an emptied log can't be replayed over later changes.
     if (!log.resize(0) || !log.sync()) return report_errno(backup);
     // A log beside the backup is older than it, or a part of it.
     if (::unlink(log_path.data) != 0 && errno != ENOENT) return report_errno(log_path);
@@ -152,7 +152,7 @@ bool undo_log::append(u8* entries, u64 n, u64 entry_len) {
     if (!file.is_open() && !file.open(path, rec_file::mode::create)) return report_errno(path);
     if (!file.write(len, entries, n)) {
         report_errno(path);
-        return file.resize(len) && false;  // a part of an entry could pass for one
+        return file.resize(len) && false;  // a partial entry could pass for a whole one
     }
     len += n;
     return true;
@@ -165,8 +165,9 @@ bool undo_log::sync() {
     return true;
 }
 
-// Until the cut is synced, a power cut can bring the entries back, whatever was written since. So
-// long a byte stays: should this process end, the next opening sees that it has to sync the log.
+// Until the truncation is synced, a power cut can bring the entries back, whatever was written
+// since. Meanwhile one byte stays: if this process ends, the next opening sees that it has to sync
+// the log.
 bool undo_log::clear() {
     if (!len) return true;
     if (!file.resize(1) || !file.sync() || !file.resize(0)) return report_errno(path);

@@ -1,17 +1,17 @@
-// The records of a node_store as values of their type, for programs that keep something of their
-// own in such files:
+// The records of a node_store as values of their type, for programs that keep their own data in
+// such files:
 //
 //   struct point { i64 x, y; };
 //   auto store = node_store::open_store(log, "points.dt", "points.us", sizeof(point));
 //   dmem_block_l<point> points(*store);
-//   const i64 pos = points.alloc_1({3, 4});     // in a freed place, or at the end
+//   const i64 pos = points.alloc_1({3, 4});     // in a freed slot, or at the end
 //   points.owner.modify(pos / sizeof(point), {3, 5});
-//   points.push_ptr(pos);                       // the place may be used again
+//   points.push_ptr(pos);                       // lets the slot be reused
 //
-// Both classes are views: the store has opened the files, and outlives them. A change is whole on
-// disk when it answers true, and absent when it answers false. Several become one between
-// store->begin_op() and end_op(). In the files of a tree, nothing checks that they leave a tree
-// behind. The journal grows with every change: flush it when journal::wants_flush says so.
+// Both classes are views: the store has opened the files, and must outlive them. A change is whole
+// on disk when it returns true, and absent when it returns false. Changes between store->begin_op()
+// and end_op() become one. In the files of a tree, nothing checks that the result is still a tree.
+// The journal grows with every change: flush it when journal::wants_flush says so.
 
 #pragma once
 
@@ -24,7 +24,7 @@
 
 namespace vor::disk_adt {
 
-// The record file. An index counts records; a position counts bytes behind the root word, which
+// The record file. An index counts records; a position counts bytes after the root word, which
 // itself has the position root_word.
 template <class T>
 class dmem_l {
@@ -34,7 +34,7 @@ public:
 
     explicit dmem_l(node_store& store) : store(store) { assert(store.rec_len() == sizeof(T)); }
 
-    // False, and the caller's record as it was, when there is none or it can't be read.
+    // False, leaving record unchanged, when there is none or it can't be read.
     bool fetch(u64 index, T& record) const {
         return index < store.slots() && fetch(index * sizeof(T), &record, sizeof(T));
     }
@@ -68,7 +68,7 @@ public:
         return op.commit();
     }
 
-    // n copies at the end of the file. The position of the first, or no_node.
+    // Appends n copies. Returns the position of the first, or no_node.
     i64 append(u64 n, const T& record) {
         const i64 first = static_cast<i64>(store.slots() * sizeof(T));
         operation op(store);
@@ -95,7 +95,7 @@ private:
     node_store& store;
 };
 
-// The stack of positions that were freed, over the records that they belong to.
+// The stack of freed positions, over the records that they belong to.
 template <class T>
 class dmem_block_l {
 public:
@@ -111,7 +111,7 @@ public:
         return op.commit();
     }
 
-    // False, and pos as it was, when there is none or it stays where it is.
+    // False, leaving pos unchanged, when there is none or the change failed.
     [[nodiscard]] bool pop_ptr(i64& pos) {
         if (!count()) return false;
         operation op(store);
@@ -121,7 +121,7 @@ public:
         return true;
     }
 
-    // Stores a record in the place freed last, or at the end. Its position, or no_node.
+    // Stores a record in the slot freed last, or at the end. Returns its position, or no_node.
     i64 alloc_1(const T& record) {
         operation op(store);
         const i64 pos = store.alloc(&record);

@@ -1,13 +1,13 @@
 // avl_t's operations on many entries at once.
 //
-//   entry file   entries {u64 row id, value} as they lie in memory, one after the other. Their
-//                padding means nothing, nor does a piece at the end that is shorter than an entry
+//   entry file   entries {u64 row id, value} as they lie in memory, back to back. Padding is
+//                ignored, and so is a partial entry at the end
 //
-// The imports replace the whole content of one tree by entries in any order; that of a column's
-// other tree is the caller's to replace. Without entries the old content stays. So it does on
-// false: two entries were the same by the tree's order, or the disk failed. They exchange the
-// tree's files: no operation may be open on it, and nobody else may use a store of the same journal
-// meanwhile.
+// The imports replace the whole content of one tree by entries in any order; the caller has to
+// replace that of the column's other tree. Without entries the old content stays. It also stays on
+// false: two entries were the same by the tree's order, or the disk failed. The imports exchange
+// the tree's files: no operation may be open on it, and no other thread may use a store of the same
+// journal meanwhile.
 
 #pragma once
 
@@ -22,7 +22,7 @@
 
 namespace vor::disk_adt {
 
-// swap_in for good: the journal may soon tell of changes of the new files.
+// swap_in, synced: the journal may soon hold changes of the new files.
 inline bool swap_in_synced(node_store& store) {
     for (const auto& path : {store.free_path() + ".new", store.data_path() + ".new"}) {
         rec_file file;
@@ -81,8 +81,8 @@ bool avl_t<E, sized>::dump(std::FILE* to) const {
     return !damage.met();
 }
 
-// The rows with the ranks from to to, both included and counted from 0, as far as there are any.
-// When from is behind the last row, out stays as it is.
+// The rows with the ranks `from` to `to`, both included and counted from 0, as far as there are
+// any. If `from` is past the last row, out is unchanged.
 template <class E, bool sized>
 void avl_t<E, sized>::range(u64 from, u64 to, adt::vector<E>& out) const requires sized {
     if (from >= size() || from > to) return;
