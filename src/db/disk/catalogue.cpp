@@ -30,7 +30,7 @@ static_assert(record_details + catalogue::column_details == record_length);
 
 constexpr u64 text_details = 6;
 
-// How many bytes of a column's details its slot gets: a text column's leaves the rest as it was.
+// How many bytes of a column's details go to its slot: for a text column, the rest stays as it was.
 u64 written_length(const u8* details, u64 all) {
     return all && details[2] == kind_string ? text_details : all;
 }
@@ -66,11 +66,11 @@ bool catalogue::create(const adt::vector<xstring>& names) {
     for (u64 i = 0; i < names.size; ++i) {
         if (!write(i, names[i], nullptr)) return false;
     }
-    // Until it has its full length, it doesn't count.
+    // The catalogue counts only once it has its full length.
     if ((names.size && !meta.sync()) || !meta.resize(slot_count * (name_length + detail_length)))
         return false;
     failed = path_of(dir, log_file);
-    // A record that is there belongs to slots which are gone.
+    // An existing record belongs to slots that are gone.
     return log.open(failed, rec_file::mode::create) && (log.length() == 0 || disarm(false));
 }
 
@@ -181,8 +181,8 @@ bool catalogue::clear(u64 index) {
     return true;
 }
 
-// The op bytes go last: a record counts only once it is whole. They are cleared together with the
-// write of the body, so a body never stands under the code of an earlier change.
+// The op bytes are written last: a record counts only once it is complete. Writing the body clears
+// them, so a body is never read under the code of an earlier change.
 bool catalogue::arm(op code, u64 index, const slot* before) {
     u8 record[record_length] = {};
     disk_adt::set_field(record, record_slot, index);
@@ -195,9 +195,9 @@ bool catalogue::arm(op code, u64 index, const slot* before) {
     return true;
 }
 
-// False: the record counts as before. What a failed sync has lost is written again by the next try.
-// Until its end is synced, a power cut can bring it back, whatever happened since. So long two of
-// its first bytes stay: should this process end, the next opening sees that it has to sync the log.
+// False: the record still counts; the next try writes again what a failed sync has lost. Until
+// clearing the first byte is synced, a power cut can undo it, whatever happened since. So the other
+// two stay until then: if this process ends, the next opening sees that it has to sync the log.
 bool catalogue::disarm(bool lasts) {
     if (log.write(0, "", 1) && (!lasts || log.sync())) {
         armed = op::finished;
@@ -208,23 +208,23 @@ bool catalogue::disarm(bool lasts) {
     return false;
 }
 
-// The files that a change is about to bring in: a table's directory or a built column. Those of an
-// install are on the device already.
+// Syncs the files that a change is about to bring in: a table's directory or a built column. Those
+// of an install are on the device already.
 bool catalogue::sync_new(op code, const xstring_view& name) const {
     if (detail_length) return code == op::install || sync_files(dir, ".new");
     return code != op::make || sync_files(path_of(dir, name), "");
 }
 
-// False: it couldn't be done, and must be before anything else happens.
+// False: it failed, and must succeed before anything else happens.
 bool catalogue::repair(owner& files) {
     const xstring backup = path_of(dir, backup_file);
     u8 record[record_length] = {};
     if (log.read(0, record, sizeof record) < 0) return false;
-    // What a failed disarm() has written may stand there still.
+    // The file may still hold what a failed disarm() has written.
     if (is_half_way()) std::memset(record, int(armed), record_slot);
     const bool counts = record[0] && record[0] == record[1] && record[1] == record[2];
     if (counts) {
-        // The device must have the record before files follow it, and its sync may have failed.
+        // The record must be on the device before files change, and its sync may have failed.
         if (!log.write(0, record, sizeof record) || !log.sync()) return false;
         armed = op(record[0]);
         if (disk_adt::file_exists(backup)) {
@@ -234,8 +234,8 @@ bool catalogue::repair(owner& files) {
                 backup_file, detail_length ? "" : " db");
         }
         if (!put_right(record, files)) return false;
-        // One that stayed would be carried out again: on a restored catalogue, or with the new
-        // files that a later change is building. What it brings in has been synced.
+        // A record that stayed would be carried out again: on a restored catalogue, or with the new
+        // files that a later change is building. The files that it brings in are synced already.
         if (!meta.sync() || !sync_dir(dir)) return false;
     }
     if ((record[0] || record[1] || record[2]) && !disarm(true)) return false;
@@ -244,7 +244,7 @@ bool catalogue::repair(owner& files) {
     return true;
 }
 
-// Ends the change that a record tells of. False: its slot or files could not be changed.
+// Completes or undoes the change in a record. False: its slot or files could not be changed.
 bool catalogue::put_right(const u8* record, owner& files) {
     const u64 index = disk_adt::get_field<u64>(record, record_slot);
     const u64 at = index * (name_length + detail_length);
@@ -258,7 +258,7 @@ bool catalogue::put_right(const u8* record, owner& files) {
         case op::make:
             return (!now.length || files.remove_files(now)) && sync_dir(dir) && clear(index);
         case op::rename:
-            // Until the slot has it, too, that tells where the files may be.
+            // The slot gets the old name last: until then it says where the files may be.
             return (now == before || files.move_files(now, before)) && sync_dir(dir) &&
                    rename(index, before);
         case op::drop:
@@ -273,7 +273,7 @@ bool catalogue::put_right(const u8* record, owner& files) {
     }
 }
 
-// Arms the record. none: refused, and the reason is told.
+// Arms the record and returns its slot. none: refused, after a message unless the name is unknown.
 u64 catalogue::begin(op code, const xstring_view& name, bool lasts, u64 wanted) {
     const slot* before = nullptr;
     u64 index = 0;
@@ -306,7 +306,7 @@ bool catalogue::go_on(owner& files) {
         if (repair(files) && read_slots()) return true;
     } catch (const std::bad_alloc&) {
     }
-    armed = code;  // also when the files are right, but nobody knows the slots yet
+    armed = code;  // also if the files are right, but the slots couldn't be read
     return false;
 }
 
@@ -338,14 +338,14 @@ void pack(const column_def& column, u8* details) {
                         opt.dis_ate_u, opt.dis_ate_r};
     std::memcpy(details, bytes, sizeof bytes);
     disk_adt::set_field(details, 10, opt.min);
-    // A range from 0 to 0 holds nothing and says nothing; what is all zeros counts as damage.
+    // A range from 0 to 0 is empty, and details of all zeros count as damage: write the default.
     disk_adt::set_field(details, 18, opt.min || opt.max ? opt.max : fd_opt().max);
     if (!type.is_integer()) std::memset(details + text_details, 0, 20);  // no range
 }
 
-// A size that no type of its kind has means the nearest one.
+// An invalid size is read as the nearest one that its kind has.
 static val_info type_in(const u8* details) {
-    // Behind a name, only damage leaves nothing: no integer has the range from 0 to 0.
+    // Only damage leaves all zeros behind a name: no integer has the range from 0 to 0.
     if (std::all_of(details, details + catalogue::column_details, [](u8 b) { return b == 0; }))
         return {};
     const u8 size = details[0];

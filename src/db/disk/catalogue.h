@@ -1,6 +1,6 @@
 // The catalogue of a database (its tables) or of a table (its columns), and the undo record that
-// makes each change of it whole or absent. Both levels use the same two files; only the details
-// behind a name differ.
+// makes each change of it atomic. Both levels use the same two files; only the details behind a
+// name differ.
 //
 //   meta             4096 slots of equal length; a slot whose first byte is 0 is free
 //     0     name, 256 bytes: zero-filled, no NUL behind a name of full length
@@ -10,13 +10,13 @@
 //           of a text column only the first 6 bytes mean anything, the others keep what they held
 //
 //   meta.undo.log    one record, at the start of the file
-//     0     op code, three times: 1 new, 2 rename, 3 drop, 4 alter, 5 install. Anything else
-//           than three equal bytes above 0: nothing to repair. The first is cleared alone, the
-//           others when the device has that
+//     0     op code, three times: 1 new, 2 rename, 3 drop, 4 alter, 5 install. Anything but
+//           three equal bytes above 0: nothing to repair. The first is cleared alone, the others
+//           once that is on the device
 //     3     u64 slot
 //     11    name that the slot had (rename, drop)
 //     267   details that the slot had (alter)
-//     293   end; behind it the database keeps its journal (disk_adt/journal.h)
+//     293   end; in a database, the journal follows (disk_adt/journal.h)
 //
 // A change arms the record, does its work on slot and files, then writes the finished mark. Opening
 // a catalogue whose record is armed undoes a new, rename or alter and completes a drop or install;
@@ -48,13 +48,13 @@ public:
     static constexpr u64 name_length = 256;
     static constexpr u64 column_details = 26;
 
-    // What a change that stops half-way does to the files behind its name. False: it couldn't be
-    // done; doing it again goes on.
+    // Repairs the files behind a name after a change that stopped half-way. False: it failed;
+    // calling it again continues.
     struct owner {
-        // Nothing needs to last of a table that isn't registered yet.
+        // False: nothing is synced, as for a table that isn't registered yet.
         bool lasts = true;
 
-        // They are open when the change began in this process.
+        // For a change that began in this process: the files are still open.
         std::function<void()> close_files = [] {};
 
         virtual bool move_files(const xstring& from, const xstring& to) = 0;
@@ -75,9 +75,9 @@ public:
     catalogue(const xstring& dir, u64 detail_length);
 
     static bool exists(const xstring& dir);
-    static bool is_cut(const xstring& dir);  // that of a database
-    // In a directory that has none; never empties one that appeared meanwhile. The names are those
-    // of tables.
+    static bool is_cut(const xstring& dir);  // whether a database's catalogue is truncated
+    // For a directory that has none; never empties one that appeared meanwhile. names: the tables
+    // that it lists.
     bool create(const adt::vector<xstring>& names = {});
     // Repairs, then reads the slots. On false, failure() says which file can't be used, and why.
     bool open(owner& files);
@@ -86,24 +86,24 @@ public:
     const adt::vector<slot>& used() const { return slots; }  // by index
     const slot* find(const xstring_view& name) const;
 
-    // Each is one write to the file, answered with false when it failed.
+    // Each is one write to the file; false if it failed.
     bool write(u64 index, const xstring_view& name, const u8* details);
     bool rename(u64 index, const xstring_view& name);
     bool clear(u64 index);
     [[nodiscard]] bool sync() const { return meta.sync(); }
 
     // Changes a name and the files behind it: work(slot) does it while the record is armed. name:
-    // the one to be changed; for a new one or an install, any. wanted: the slot of a new one; none
+    // the one to be changed or made; unused by an install. wanted: the slot of a new one; none
     // takes the first that is free.
     //
-    // False: it was refused, and nothing has changed. Whatever stops it on the way, memory that
-    // runs out, too, the repair of the next opening is done at once: so a drop or an install that
-    // has begun succeeds. When even that fails, it is half-way.
+    // False: it was refused, and nothing has changed. If anything stops it on the way, even lack of
+    // memory, the repair that the next opening would do is done at once; so a drop or an install
+    // that has begun succeeds. If even that fails, the catalogue is half-way.
     bool change(op code, const xstring_view& name, owner& files,
                 const std::function<bool(u64 slot)>& work, u64 wanted = none);
 
-    // The slots and the files, which are closed, don't fit together. What couldn't be done before
-    // can be tried again; the next opening does it, too.
+    // The slots and the files, which are closed, don't match. go_on() retries the repair; the next
+    // opening does, too.
     bool is_half_way() const { return armed != op::finished; }
     bool go_on(owner& files);
 
@@ -115,7 +115,7 @@ private:
     bool finish(bool lasts);
     bool arm(op code, u64 index, const slot* before);
     bool disarm(bool lasts);
-    bool refuse_file(const char* file) const;  // for what errno says
+    bool refuse_file(const char* file) const;  // prints errno
     bool sync_new(op code, const xstring_view& name) const;
     u64 free_slot(u64 wanted) const;
 

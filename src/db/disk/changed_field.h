@@ -1,5 +1,5 @@
-// Writes a column as a change of many rows leaves it, into new files beside the old ones. Both
-// trees are read once, in their own order, and what stays goes straight on.
+// Writes a column, with a change of many rows applied, into new files beside the old ones. Both
+// trees are read once, in their own order, and unchanged entries are copied directly.
 
 #pragma once
 
@@ -24,8 +24,8 @@ public:
           fresh(util::external_sort_count, column),
           slots(column, old) {}
 
-    // False, too, when a unique column refuses a value or a tree isn't whole, and for new values in
-    // a direct-mapped index.
+    // Also false if a unique column refuses a value or a tree is damaged, and for new values in a
+    // direct-mapped index.
     bool write() {
         if (change.values && !old.by_value().tree()) return false;
         const disk_adt::damage_watch damage;
@@ -66,7 +66,7 @@ private:
         u64 left = fresh.count();
         entry next;
         if (left && !fresh.next(next)) return false;
-        // False, too, when two rows get the same unique value.
+        // Also false if two rows get the same unique value.
         const auto put_next = [&] {
             const entry last = next;
             if (!to.put(last)) return false;
@@ -91,8 +91,8 @@ private:
         return adt::order<T>::cmp(a.value, b.value) == 0;
     }
 
-    // Rows change one after the other: whether the row that had a unique value has lost it when the
-    // next one gets it.
+    // Rows change one after the other: whether the row that had a unique value has lost it before
+    // the next one gets it.
     bool is_free_for(const entry& next, const entry& before) const {
         return next.row_id == before.row_id || place_of(before.row_id) < place_of(next.row_id);
     }

@@ -1,8 +1,8 @@
-// Makes the whole content of a column anew: gathers its values, then writes the row tree and the
+// Builds new content for a whole column: collects its values, then writes the row tree and the
 // index in one pass each.
 //
-// The new files stand beside the old ones, under the same names with ".new" behind them. Whoever
-// builds puts them in place when all columns of the table are whole.
+// The new files lie beside the old ones, with ".new" appended to their names. The caller puts them
+// in place when all columns of the table are complete.
 
 #pragma once
 
@@ -20,24 +20,24 @@ public:
     // Removes the new files, unless keep() was called.
     virtual ~column_builder() = default;
 
-    // Rows must come in ascending order of their ids. A full disk shows in build().
-    // False, nothing added, for a NULL. Other values are of the column's type.
+    // Rows must come in ascending order of their ids. False, with nothing added, for a NULL; other
+    // values must have the column's type. A full disk is reported by build().
     virtual bool add(u64 row_id, const val& v) = 0;
 
-    // The text of a CSV cell; nothing is added unless it is taken.
+    // Adds the text of a CSV cell, if the result is fit::taken.
     virtual fit add_text(u64 row_id, const adt::string::xstring_view& text) = 0;
 
-    // In place of values: build() takes those of a column, as a change of many rows leaves them.
-    // Both must last until then, and nobody may change the column.
+    // Instead of values: build() takes those of a column, with the change applied. Both must last
+    // until then, and the column must not change.
     virtual void take(tab_fd& from, const row_change& change) = 0;
 
-    // Writes the new files; without any value, those of an empty column. False when a unique column
-    // would hold a value twice or a write failed; no new file is left then.
+    // Writes the new files; without any value, those of an empty column. False, with no new file
+    // left, if a unique column would hold a value twice or a write failed.
     virtual bool build() = 0;
 
-    val repeated;  // that value, or NULL
+    val repeated;  // the value that came twice, or NULL
 
-    // The new files are somebody else's now: they are being put in place.
+    // The destructor then leaves the new files: they are being put in place.
     virtual void keep() = 0;
 };
 

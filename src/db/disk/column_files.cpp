@@ -20,7 +20,7 @@ namespace vor::db::disk {
 
 using algorithm::str::ends_with;
 
-// No file has a name as long as the undo logs of some columns would have aside.
+// With .will_delete, an undo log's name can be too long: no error if there is no such log.
 bool rename_if_there(const xstring& from, const xstring& to) {
     return std::rename(from.data, to.data) == 0 || errno == ENOENT ||
            (errno == ENAMETOOLONG && !disk_adt::file_exists(from));
@@ -39,7 +39,7 @@ constexpr const char* tree_index[] = {".iu", ".iu.undo.log", ".ix", ".ix.undo.lo
 // old stack beside the new one.
 constexpr const char* built_suffixes[] = {".us", ".dt", ".iu", ".ix", ".ih"};
 
-// What the others are made from.
+// The files that hold a column's rows or its index.
 constexpr const char* sources[] = {".dt", ".ix", ".ih"};
 
 constexpr const char* aside = ".will_delete";
@@ -50,7 +50,7 @@ bool usable(const xstring_view& name, u64 limit) {
     return !std::memchr(name.data, '/', name.length) && !std::memchr(name.data, 0, name.length);
 }
 
-// Renames from + suffix + tail to to + suffix + new tail for all suffixes, or for none.
+// Renames (from + suffix + tail) to (to + suffix + new_tail) for all suffixes, or for none.
 bool rename_all(const xstring& from, const char* tail, const xstring& to, const char* new_tail) {
     u64 done = 0;
     for (const char* suffix : suffixes) {
@@ -62,7 +62,7 @@ bool rename_all(const xstring& from, const char* tail, const xstring& to, const 
     return false;
 }
 
-// Destructors clean up this way: it asks for no memory. A name that is too long is no file's.
+// Must not allocate: destructors use it. A name that is too long belongs to no file.
 template <u64 n>
 bool remove_all(const xstring& prefix, const char* const (&suffixes)[n], const char* tail) {
     char path[PATH_MAX];
@@ -120,14 +120,14 @@ bool exist(const xstring& prefix) {
 }
 
 bool hold_rows(const xstring& prefix) {
-    const auto has_root = [&](const char* suffix) {  // also an empty tree has one
+    const auto has_root = [&](const char* suffix) {  // even an empty tree has one
         struct stat file;
         return ::stat((prefix + suffix).data, &file) == 0 && file.st_size >= i64{sizeof(i64)};
     };
     return has_root(".dt") || has_root(".ix");
 }
 
-// They stay open side by side, as the column needs them: the process may have too many files.
+// Keeps all files open at the same time, as the column would: the process may have too many.
 xstring fault_of(const xstring& prefix) {
     disk_adt::rec_file files[std::size(suffixes)];
     for (u64 i = 0; i < std::size(suffixes); ++i) {
@@ -143,7 +143,7 @@ bool set_aside(const xstring& prefix) {
 }
 
 bool bring_back(const xstring& prefix) {
-    // A direct-mapped column has no such files: these are of what took its place.
+    // A direct-mapped column has no such files: they belong to the column that replaced it.
     if (disk_adt::file_exists(prefix + ".ih" + aside)) remove_all(prefix, tree_index, "");
     return std::all_of(std::begin(suffixes), std::end(suffixes), [&](const char* suffix) {
         return rename_if_there(prefix + suffix + aside, prefix + suffix);
@@ -199,7 +199,7 @@ adt::vector<xstring> columns_in(const xstring& dir) {
     return found;
 }
 
-// All are on their way before the first is waited for.
+// Starts writing out all files before it waits for the first.
 bool sync_files(const adt::vector<xstring>& dirs, const char* end) {
     adt::vector<xstring> files;
     for (const xstring& dir : dirs) {
@@ -213,7 +213,7 @@ bool sync_files(const adt::vector<xstring>& dirs, const char* end) {
     const auto sync_file = [&](u64 i, bool wait) {
         disk_adt::rec_file file;
         if (!file.open(files[i], disk_adt::rec_file::mode::existing)) {
-            // A reader may have made it, and moved it away.
+            // A reader may have created it and moved it away since.
             if (errno != ENOENT && errno != EISDIR) fault = errno;
         } else if (!wait) {
             file.send();
@@ -246,8 +246,8 @@ bool is_unfinished(const xstring& path) {
            (there.st_mode & (unfinished | others_write)) == unfinished;
 }
 
-// A finished one is open to the group if its files are. Asks for no memory: a table is registered
-// already when it is called finished.
+// A finished directory is writable by the group if its files are. Must not allocate: a table is
+// already registered when it is marked finished.
 void mark_unfinished(const xstring& path, bool on) {
     struct stat there, list;
     if (on == is_unfinished(path) || ::stat(path.data, &there) != 0) return;
@@ -265,7 +265,7 @@ static bool is_mine(const struct stat& file) {
 
 bool can_be_emptied(const xstring& dir) {
     struct stat there;
-    // EPERM: some containers forbid the question.
+    // EPERM: some containers forbid this call.
     if (::faccessat(AT_FDCWD, dir.data, W_OK, AT_EACCESS) != 0 && errno != EPERM) return false;
     if (::stat(dir.data, &there) != 0) return false;
     return !(there.st_mode & S_ISVTX) || is_mine(there) || (errno = EPERM, false);

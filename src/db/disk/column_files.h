@@ -7,7 +7,7 @@
 //
 // and each of them + ".undo.log", which is called ".undo.log.bak" while it is replayed.
 //
-// Two more endings come and go:
+// Two more suffixes are temporary:
 //   .will_delete   the files of a column that is being replaced
 //   .new           (.dt .us .ix .iu .ih) a column built beside the live one, not yet put in place
 
@@ -26,20 +26,19 @@ namespace vor::db::disk {
 using adt::string::xstring;
 using adt::string::xstring_view;
 
-// A file name has at most 255 bytes, and a column's has room for ".dt.undo.log.bak".
+// A file name has at most 255 bytes; a column's leaves room for ".dt.undo.log.bak".
 inline constexpr u64 longest_table_name = 255;
 inline constexpr u64 longest_column_name = 239;
 
-// Whether a name can stand in a path: not empty, no "/" and no NUL byte, short enough for its
-// longest file.
+// Whether a name can be part of a path: not empty, no "/" and no NUL byte, short enough for its
+// longest file name.
 bool usable_column_name(const xstring_view& name);
-// A table's directory must also stay apart from "." and ".." and from the files of the database
-// itself.
+// A table's name must also differ from "." and ".." and from the names of the database's own files.
 bool usable_table_name(const xstring_view& name);
 
 xstring path_of(const xstring_view& dir, const xstring_view& name);
 
-// False when there is such a file or directory, and it couldn't be renamed.
+// False if `from` exists but couldn't be renamed.
 bool rename_if_there(const xstring& from, const xstring& to);
 
 // A missing file is no error in any of these: a column has only some of them.
@@ -50,16 +49,16 @@ bool rename(const xstring& from, const xstring& to);
 bool remove(const xstring& prefix);  // also what an interrupted change left under this prefix
 
 bool set_aside(const xstring& prefix);     // to .will_delete; like rename on failure
-bool bring_back(const xstring& prefix);    // .will_delete files replace what stands in their place
-bool remove_aside(const xstring& prefix);  // false: errno tells why some are still there
+bool bring_back(const xstring& prefix);    // .will_delete files replace the current ones
+bool remove_aside(const xstring& prefix);  // false: errno says why some are left
 
-// Whether there is any of them, and one of those that the others are made from.
+// Whether any of the files exist, and whether the rows can be read or rebuilt from them.
 bool exist(const xstring& prefix);
 bool hold_rows(const xstring& prefix);
 xstring fault_of(const xstring& prefix);  // the first that can't be opened, and why
 
 bool remove_new(const xstring& prefix);  // false: as remove_aside
-// Puts the .new files in place of closed ones, the old ones' undo logs going first.
+// Replaces closed files by their .new ones, after removing the old undo logs.
 bool install_new(const xstring& prefix);
 
 }  // namespace column_files
@@ -69,7 +68,7 @@ struct leftovers {
     adt::vector<xstring> with_new;    // columns that have .new files, each once
     adt::vector<xstring> with_aside;  // columns that have .will_delete files
 };
-bool find_leftovers(const xstring& dir, leftovers& found);  // false: nobody can read it
+bool find_leftovers(const xstring& dir, leftovers& found);  // false: dir can't be read
 
 // An open directory.
 struct close_dir {
@@ -77,28 +76,28 @@ struct close_dir {
 };
 using dir_handle = std::unique_ptr<DIR, close_dir>;
 
-// The columns whose rows or index lie there, some of them twice.
+// The columns that have rows or an index there, some of them twice.
 adt::vector<xstring> columns_in(const xstring& dir);
 
 using util::sync_dir;
-// The directory and its files whose names end so are on the device.
+// Syncs the directory and its files whose names end with `end`.
 bool sync_files(const xstring& dir, const char* end);
 bool sync_files(const adt::vector<xstring>& dirs, const char* end);
 
-// A table's directory that isn't part of the database yet, or any more, has the sticky bit although
-// only its owner may write there: what a killed process leaves so may go, any other directory may
-// hold somebody's data, as after "chmod -R 1770 qdb".
+// Marks a table's directory that is not yet, or no longer, part of the database: sticky, although
+// only its owner may write there. What a killed process leaves marked can be removed; any other
+// directory may hold data, as after "chmod -R 1770 qdb".
 inline constexpr u32 unfinished = 01000;
 bool is_unfinished(const xstring& path);
 void mark_unfinished(const xstring& path, bool on);
 
-// Root may have made some of the files, and in a directory like /tmp only its owner can move and
-// remove those of others. Whether this process can do it to all that lies there, and to this file
-// or directory itself. False: errno tells why.
+// Whether this process can move and remove everything in a directory, and this file or directory
+// itself. Root may have made some of the files, and in a directory like /tmp only its owner can
+// move and remove those of other users. False: errno says why.
 bool can_be_emptied(const xstring& dir);
 bool can_be_moved(const xstring& path);
 
-// Removes a directory with everything in it, asking for no memory. True when it is gone.
+// Removes a directory with everything in it; never throws. True if it is gone.
 bool remove_tree(const xstring& path);
 
 }  // namespace vor::db::disk

@@ -48,8 +48,8 @@ struct commit_unit::work {
         members.size = stores.size = 0;
     }
 
-    // The trees find their roots in the stores; the last ids are known nowhere else. This runs when
-    // memory has run out, too, so it asks for none.
+    // The trees find their roots in the stores; the last ids are kept nowhere else. Must not
+    // allocate: this also runs when memory has run out.
     void restore() {
         for (const member& m : members) {
             m.column->field->last_id = m.last_id;

@@ -1,4 +1,4 @@
-// What the cells of a CSV file say: text as it is, or, in CSVS files, texts as hexadecimal digits.
+// Reads the cells of a CSV file: plain text or, in CSVS files, texts as hexadecimal digits.
 
 #pragma once
 
@@ -13,14 +13,14 @@ namespace vor::db::disk {
 using cell_room = char[longest_cell];
 
 // The text of a cell, which lies in the cell itself or in room. False for a cell longer than any
-// text can be, and for one that holds anything but pairs of digits.
+// text can be and, with hex, for one that holds anything but pairs of digits.
 inline bool read_cell(const xstring_view& cell, bool hex, cell_room& room, xstring_view& text) {
     text = hex ? xstring_view(room, cell.length / 2) : cell;
     if (text.length > longest_cell) return false;
     return !hex || (cell.length % 2 == 0 && algorithm::str::hex_to_raw(room, cell));
 }
 
-// Says which cell of the last record holds no value of its column's type. Always false.
+// Prints that this cell of the last record is no value of its column's type. Always false.
 inline bool refuse_cell(const util::csv_rows& records, const xstring& column, u64 type,
                         const xstring_view& cell, bool hex) {
     constexpr u64 shown = 40;

@@ -24,7 +24,7 @@ namespace vor::db::disk {
 
 namespace {
 
-// Every column keeps several files open. A file that has grown to its limit is a failed write, not
+// Every column keeps several files open. Exceeding the file size limit must be a failed write, not
 // the end of the process.
 void prepare_for_files() {
     std::signal(SIGXFSZ, SIG_IGN);
@@ -38,13 +38,13 @@ bool refuse_to_open(const xstring& fault) {
     return util::refuse("%.*s: the database is not open.\n", fault);
 }
 
-// From the moment on at which the directory of the other database is called so, its content takes
-// the place of this one's, whatever happens: opening ends what is left to do.
+// Once the directory of the other database has this name, its content replaces this one's, whatever
+// happens: opening completes the exchange.
 xstring restored_in(const xstring& dir) {
     return path_of(dir, "meta.restored");
 }
 
-// The directories that are called like a table and for which it holds.
+// The directories that have a usable table name and fulfil the condition.
 template <class condition>
 adt::vector<xstring> tables_in(const xstring& dir, condition holds) {
     adt::vector<xstring> found;
@@ -67,7 +67,7 @@ bool can_go(const xstring& dir, const xstring& table) {
            errno == ENOENT || util::report_errno(path);
 }
 
-// A table's directory, as the repair of the catalogue moves and removes it.
+// How the repair of the catalogue moves and removes a table's directory.
 struct tables_of_dir final : catalogue::owner {
     explicit tables_of_dir(const xstring& directory) : dir(directory) {}
 
@@ -75,7 +75,7 @@ struct tables_of_dir final : catalogue::owner {
         return !usable_table_name(from) || !usable_table_name(to) ||
                rename_if_there(path_of(dir, from), path_of(dir, to));
     }
-    // What can't be removed now goes at the next opening.
+    // What can't be removed now is removed at the next opening.
     bool remove_files(const xstring& name) override {
         if (!usable_table_name(name)) return true;
         const xstring path = path_of(dir, name);
@@ -97,7 +97,7 @@ db::db(const xstring& path) : dir(path), log(std::make_unique<disk_adt::journal>
     open_tables();
 }
 
-// What a killed process had not registered yet, or had dropped.
+// Removes tables that a killed process had not registered yet, or had dropped.
 void db::remove_unfinished() {
     util::remove_temporaries(dir);
     for (const xstring& name : tables_in(dir, is_unfinished))
@@ -121,7 +121,7 @@ bool db::open() {
     const bool made = catalogue::exists(dir) || errno != ENOENT;
     adt::vector<xstring> found;
     if (!made || catalogue::is_cut(dir)) found = finished_tables(dir);
-    // A process that was killed in here may have left an empty one.
+    // A process killed in here may have left an empty catalogue.
     const bool fresh = !made || (catalogue::is_cut(dir) && found.size == 0);
     if (fresh) {
         if (::mkdir(dir.data, 0775) != 0 && errno != EEXIST)
@@ -141,8 +141,7 @@ bool db::open() {
     return true;
 }
 
-// Opening repairs from the undo logs and removes them: to a database that is in use, this would do
-// harm.
+// Opening repairs from the undo logs and removes them: that would damage a database in use.
 bool db::keep_others_out() {
     const xstring file = path_of(dir, "meta");
     if (guard.is_open() && guard.lock(file)) return true;  // unless a restore has replaced it
@@ -167,7 +166,7 @@ bool db::open_tables() {
         tables.insert_or_assign(name) = std::move(table);
     };
     for (const catalogue::slot& slot : meta->used()) add(slot.name, true);
-    // Nothing must go on as if these had never been there.
+    // The catalogue has lost these: they must not be ignored.
     for (const xstring& name : finished_tables(dir))
         add(name, path_of(dir, "meta") + " doesn't know it");
     return all;
@@ -224,8 +223,7 @@ u64 db::tables_name(adt::vector<xstring>& out) const {
     return out.size;
 }
 
-// Whether nothing is in the place of a new table's directory. What an interrupted create left there
-// is removed.
+// Whether a new table's directory can be made. Removes what an interrupted create left there.
 bool db::is_free(const xstring& table) const {
     const xstring path = path_of(dir, table);
     if (is_unfinished(path)) return remove_tree(path) || util::report_errno(path);
@@ -261,7 +259,7 @@ bool db::change_tables(catalogue_op code, const xstring& name,
 
 void db::go_on() {
     if (!is_open() || !interrupted.exchange(false)) return;
-    const util::muted quiet;  // the reasons were told
+    const util::muted quiet;  // the reasons were printed before
     try {
         tables_of_dir files(dir);
         if (!meta->go_on(files)) interrupted = true;
@@ -347,7 +345,7 @@ bool db::exchange_with(db& other) {
             return util::refuse("%.*s: it needs more memory than is free.\n", dir);
         }
     };
-    // What has stopped it may be over.
+    // The first attempt is silent: the second may succeed.
     const auto opens_at_once = [&] {
         const util::muted quiet;
         return open_again();
@@ -356,11 +354,11 @@ bool db::exchange_with(db& other) {
     return decided && is_open();
 }
 
-// Every step may be repeated after a kill. The new catalogue comes last: without it, all is done.
+// Every step can be repeated after a kill. Moving the new catalogue comes last and completes it.
 bool db::finish_exchange() {
     const xstring from = restored_in(dir), away = workshop();
     const auto synced = [&] { return sync_dir(from) && sync_dir(dir); };
-    // A process may have ended before the device had the last step.
+    // A process may have ended before the last step was on the device.
     if (!catalogue::exists(from))
         return (errno == ENOENT && (disk_adt::file_is_missing(from) || synced())) ||
                refuse_to_open(from + ": " + std::strerror(errno));
@@ -372,15 +370,15 @@ bool db::finish_exchange() {
               next_guard.open(path_of(from, "meta"), disk_adt::rec_file::mode::existing) &&
               next_guard.lock(path_of(from, "meta")) &&
               (::mkdir(away.data, 0775) == 0 || errno == EEXIST);
-    // Where it can't move, as in a container that has it from its image, it goes at once.
+    // A directory that can't be moved, such as one from a container's image, is removed at once.
     const auto put_away = [&](const xstring& name) {
         const xstring old = path_of(dir, name);
         ok = ok && (rename_if_there(old, path_of(away, name)) || remove_tree(old));
     };
-    // A name that a damaged catalogue has made up may lead anywhere.
+    // A damaged catalogue may hold a name that leads anywhere.
     for (const catalogue::slot& old : before.used())
         if (!now.find(old.name) && usable_table_name(old.name)) put_away(old.name);
-    // Whatever is in the way goes, too. Another folder that no catalogue knows may be a copy.
+    // What is in the way is put away, too. Other unknown directories stay: they may be copies.
     for (const catalogue::slot& table : now.used())
         if (disk_adt::file_exists(path_of(from, table.name))) put_away(table.name);
     for (const catalogue::slot& table : now.used())

@@ -1,5 +1,5 @@
 // A backup is one file: a script for each table (tab::save_as_sql), packed into an archive
-// (pk/tar.h) and compressed (pk/gzip.h). The archive stands in a file without a name meanwhile.
+// (pk/tar.h) and compressed (pk/gzip.h). Until it is compressed, the archive is an unnamed file.
 
 #include <cerrno>
 
@@ -15,8 +15,8 @@ namespace vor::db::disk {
 
 namespace {
 
-// Two digits for each byte of the table's name, then the stamp. A name that gets too long is cut,
-// and a number keeps it apart from others of the same beginning.
+// Two hex digits for each byte of the table's name, then the stamp. A name that gets too long is
+// cut, and a number tells it from others with the same beginning.
 xstring script_name(const xstring& table, const xstring& stamp, u64 number) {
     xstring digits = algorithm::str::hex_from_raw(table.data, table.length, {});
     const xstring end = '_' + stamp;

@@ -2,8 +2,8 @@
 // an index that finds them by value.
 //
 // Both hold an entry {row_id, value} for each row. The index is always changed first: its refusal
-// keeps a unique column unique. What answers false has changed nothing, unless a write failed; then
-// the commit unit around it takes everything back.
+// keeps a unique column unique. An operation that returns false has changed nothing, unless a write
+// failed; then the enclosing commit unit rolls everything back.
 //
 // Nothing here locks. Reads need the column's lock as much as changes do.
 
@@ -30,7 +30,8 @@ namespace vor::db::disk {
 template <class T>
 class field_builder;
 
-// From one row in so many on, a walk over a whole tree is faster than a search for each row.
+// If more than one row in this many is changed, a walk over a whole tree is faster than a search
+// for each row.
 inline util::threshold walk_to_update{"one row in so many is updated in a walk", 10, 1000};
 inline util::threshold walk_to_delete{"one row in so many is deleted in a walk", 5, 1000};
 
@@ -40,15 +41,15 @@ public:
     using entry = field_sv<T>;
     using id_list = adt::vector<u64>;
 
-    // Opens the files of a column, or creates them. When those of the rows or of the index are
-    // missing, they are made anew from the others. Null after a message.
+    // Opens the files of a column, or creates them. Missing rows or a missing index are rebuilt
+    // from the other. Null after a message.
     static std::unique_ptr<field> open(disk_adt::journal& log, const adt::string::xstring& column,
                                        const fd_opt& opt, u16 cache_level);
     field(std::unique_ptr<disk_adt::node_store> store, const fd_opt& opt, u16 cache_level);
 
     u64 size() const {
         const u64 n = rows.size();
-        store().ease();  // an opening asks every column there is
+        store().ease();  // opening a database calls this for every column
         return n;
     }
     disk_adt::node_store& store() const { return rows.store(); }
@@ -61,10 +62,10 @@ public:
 
     void cache(float ratio) override;
 
-    // Takes all rows out. last_id stays.
+    // Removes all rows. last_id stays.
     bool clear() { return rows.clear() && idx->clear(); }
 
-    // For a column whose stores got other files.
+    // To be called after the stores' files were replaced.
     void reload();
 
     // ---- One row
@@ -72,7 +73,7 @@ public:
     // A new row with the id last_id + 1.
     bool insert(const T& v);
 
-    // Takes the newest row back; its id is the next to be handed out. True on an empty column.
+    // Removes the newest row; the next one gets its id. True on an empty column.
     bool undo_insert();
 
     // Puts a deleted row back under its old id.
@@ -81,21 +82,21 @@ public:
     bool update(u64 id, const T& v);
     bool delete_by_id(u64 id);
 
-    // ---- Many rows, by ascending ids. Each tree is changed in its own order, so that neighbours
-    // are done together. On false, the unit around it must not be committed.
+    // ---- Many rows, in ascending id order. Each tree is changed in its own order, so that
+    // neighbours are done together. On false, the enclosing unit must not be committed.
 
-    // In a column that allows repeats. value_of(pick.at, v) gives the new values, or false.
+    // In a column that allows repeats. value_of(pick.at, v) gives the new values, or returns false.
     template <class source>
     bool update_rows(const row_order& picked, source value_of);
 
-    // Passes over rows that aren't there.
+    // Ignores rows that don't exist.
     bool delete_rows(const id_list& ids);
 
     // False when there is no such row; v is the type's default value then.
     bool select_by_id(u64 id, T& v) const;
 
-    // Hands out {place in the result, value} for each row of the list, the type's default value for
-    // a row that the column lacks. Answers how many it has.
+    // Calls put(place in the result, value) for each row of the list, with the type's default value
+    // for a row that the column lacks. Returns how many it has.
     template <class sink>
     u64 select_by_id_continous(const row_order& wanted, sink put) const;
 
@@ -105,14 +106,14 @@ public:
     // k rows of an empty column.
     bool select(op_type op, const val& a, const val& b, id_list& out) const;
 
-    // The first row of each value, found by leaps from value to value. False without rows, and when
-    // the index is known to be damaged.
+    // The first row of each value, found by skipping from value to value. False if there are no
+    // rows or the index is known to be damaged.
     bool select_one_each(id_list& out) const;
 
-    // Of the rows whose values lie within bounds so many as are wanted, in value order: index::few.
+    // Some of the rows with values within bounds, in value order: see index::few.
     bool select_few(const bounds<val>& within, portion wanted, id_list& out) const;
 
-    // Where these rows are, if the values count up: see tab_tables.h.
+    // The range of ids that contains these rows, if the values ascend: see tab_tables.h.
     bool find_stretch(const bounds<val>& within, bool learn, row_stretch& out);
 
     // By position: from 1, in the order of the ids.
@@ -128,17 +129,17 @@ public:
     }
     bool select_last_k(u64 k, id_list& out) const { return select_at(op_type::last_k, k, 0, out); }
 
-    // ---- For programs of one's own: tools/field_files.h
+    // ---- For users of the library: tools/field_files.h
 
-    // Replace the whole content, by the values of a file (tools/value_file.h), which become the
-    // rows 1, 2, 3, ..., or by the entries of an open stream, {row_id, value} in any order. Without
-    // any the old content stays. False when a write failed, a unique column met a repeated value or
-    // the stream has a row id twice or one that no row can have; the column is as before then.
+    // Replace the whole content with the values of a file (tools/value_file.h), which become the
+    // rows 1, 2, 3, ..., or with the entries of an open stream, {row_id, value} in any order. An
+    // empty source leaves the old content. False, with the column unchanged, if a write failed, a
+    // unique column met a repeated value, or the stream has a row id twice or an impossible one.
     bool import_from(const adt::string::xstring& path);
     bool import_from(std::FILE* stream);
     bool export_to(std::FILE* stream) const;
 
-    // ---- Changes of what a selection picks, for them as well: tools/field_changes.h
+    // ---- Changes of selected rows, also for users of the library: tools/field_changes.h
 
     template <class... operands>
     using change = bool(operands...);
@@ -162,7 +163,7 @@ private:
         return disk::select_at(rows, op, a, b, out);
     }
 
-    // The values of a stretch, with its rows.
+    // Bounds in the column's own type.
     struct typed_bounds {
         explicit typed_bounds(const bounds<val>& of)
             : lo(of.lo ? T(*of.lo) : T()),
@@ -195,7 +196,7 @@ std::unique_ptr<field<T>> field<T>::open(disk_adt::journal& log, const adt::stri
         std::printf("the column %s has lost a file that can't be made anew.\n", column.data);
         return nullptr;
     };
-    // Such an index is made from the rows: what is left of lost ones would be gone, too.
+    // A direct-mapped index is rebuilt from the rows: if these are lost, that would erase it, too.
     if (is_direct_mapped<T>(opt) && !disk_adt::file_exists(column + ".dt") &&
         disk_adt::file_exists(column + ".ih"))
         return lost();
@@ -251,7 +252,7 @@ void field<T>::reload() {
     rising.forget_from(1);
 }
 
-// A change was refused. When the index lacks a row that is there, or has one that isn't, its file
+// After a refused change: if the index lacks a row that exists, or has one that doesn't, its file
 // is damaged, and the new value is not to blame. Always false.
 template <class T>
 bool field<T>::check_index(const entry& row, bool is_there) const {
@@ -374,7 +375,7 @@ bool field<T>::delete_rows(const id_list& ids) {
     return true;
 }
 
-// A unique index finds an entry by its value alone. Should it hold another row's, that one stays.
+// A unique index finds an entry by its value alone. If that belongs to another row, it stays.
 template <class T>
 void field<T>::erase_from_index(const entry& row) {
     adt::vector<entry> found;
@@ -431,7 +432,7 @@ bool field<T>::select(op_type op, const val& a, const val& b, id_list& out) cons
 template <class T>
 bool field<T>::select_one_each(id_list& out) const {
     if (idx->is_unique()) return select_all(out);
-    if (idx->store()->is_known_damaged()) return false;  // whoever can do without it goes on
+    if (idx->store()->is_known_damaged()) return false;  // the caller may manage without it
     entry e;
     const auto is_another = [&](const u8* next) {
         if constexpr (std::floating_point<T>)

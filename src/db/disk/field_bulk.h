@@ -96,8 +96,8 @@ private:
         return done;
     }
 
-    // A table can have a thousand columns, and all of them gather values at the same time. Each one
-    // that can't keep them takes a file.
+    // How many entries are kept in memory. A table can have a thousand columns that all collect
+    // values at the same time, and each that exceeds this needs a file.
     const u64 block =
         std::min<u64>(bytes_of_a_block, util::usable_memory() / 8192) / sizeof(entry) + 1;
     const adt::string::xstring column;
@@ -107,7 +107,7 @@ private:
     tab_fd* old = nullptr;
     const row_change* change = nullptr;
     bool sound = true;
-    bool whole = false;  // the new files stand there and are ours
+    bool whole = false;  // the new files exist and are ours
 };
 
 template <class T>
@@ -117,13 +117,13 @@ bool field<T>::replace(field_builder<T>& content) {
     content.keep();
     const adt::string::xstring dir = util::directory_of(column_path());
     const bool replaced = sync_files(dir, ".new") && disk_adt::swap_in(store()) && idx->swap_in() &&
-                          sync_dir(dir);  // before the journal tells of changes of these files
+                          sync_dir(dir);  // before the journal records changes of these files
     reload();
     return replaced;
 }
 
-// Both trees hold the same entries: one without any beside the other has lost its files. An index
-// without a tree is made from the rows when it is used.
+// Both trees hold the same entries: if only one is empty, its files were lost. An index that is no
+// tree is rebuilt from the rows when it is used.
 template <class T>
 bool field<T>::repair() {
     const disk_adt::tree_core* tree = idx->tree();

@@ -1,4 +1,4 @@
-// Makes the files of a column's index anew, beside those in use, from entries in any order.
+// Builds new files for a column's index, beside those in use, from entries in any order.
 
 #pragma once
 
@@ -23,7 +23,7 @@ bool is_direct_mapped(const fd_opt& opt) {
 template <class T>
 class idx_builder {
 public:
-    // column: what the names of its files begin with.
+    // column: the prefix of its file names.
     idx_builder(const adt::string::xstring& column, const fd_opt& opt)
         : column(column), opt(opt), entries(util::external_sort_count, column) {}
 
@@ -32,8 +32,8 @@ public:
 
     val repeated;  // the value that kept the index from being built; else NULL
 
-    // False when a unique index would hold a value twice, any index an entry twice, a direct-mapped
-    // one has no place for one, or the disk failed. No file is left then.
+    // False, with no file left, if a unique index would hold a value twice or any index an entry
+    // twice, if a direct-mapped one has no slot for a value, or if a write failed.
     [[nodiscard]] bool build() {
         if constexpr (column_type<T>::info.is_integer()) {
             if (is_direct_mapped<T>(opt)) return build_slots();

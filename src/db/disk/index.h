@@ -32,17 +32,16 @@ public:
 
     static constexpr u64 no_limit = ~u64{0};
 
-    // The first `limit` entries within the bounds, or the last ones if from_end; or their row ids
-    // alone. out is empty on entry, and still is when an allocation throws.
+    // The first `limit` entries within the bounds, or the last ones if from_end; or only their row
+    // ids. out is empty on entry, and stays empty if an allocation throws.
     virtual void entries(const bounds<T>& within, u64 limit, bool from_end,
                          entries_t& out) const = 0;
     virtual void entries(const bounds<T>& within, u64 limit, bool from_end, ids_t& out) const = 0;
 
-    // The row ids of a portion, in time that only depends on how many are wanted. Answers whether
-    // these are all within the bounds. When not, they are the first or last ones, but there can be
-    // fewer than wanted.
+    // Some row ids within the bounds, in time that depends only on how many are wanted. Returns
+    // whether these are all. If not, they are the first or last ones, possibly fewer than wanted.
     virtual bool few(const bounds<T>& within, disk::portion wanted, ids_t& out) const {
-        const bool single = is_unique() && within.lo && within.hi &&  // at most
+        const bool single = is_unique() && within.lo && within.hi &&  // at most one
                             !adt::key_less(*within.lo, *within.hi);
         entries(within, single ? std::min<u64>(1, wanted.most) : wanted.most, wanted.from_end, out);
         return out.size < wanted.most || (single && out.size);
@@ -53,32 +52,32 @@ public:
     // Loads top levels into memory: ratio of those that the column's cache level allows.
     virtual void cache(float ratio) = 0;
 
-    // False when the index refuses the entry: its value is there (unique), or the very same entry.
+    // False if refused: the index has the value already (unique), or the very same entry.
     virtual bool insert(const entry& e) = 0;
 
     // Replaces one entry by another. False when old is not there or new_ is refused; nothing has
     // changed then.
     virtual bool update_eq(const entry& old, const entry& new_) = 0;
 
-    // Takes an entry out. False when it is not there. A unique index looks at the value alone.
+    // Removes an entry. False if it is not there. A unique index compares only the value.
     virtual bool delete_eq(const entry& e) = 0;
 
-    // Before some entries are taken out: avl_t::approach.
+    // Prefetches entries that are about to be removed: see avl_t::approach.
     virtual void approach(const mem::idx_rsv<T>*, u64) const {}
 
-    // The same for many rows, in one walk over the whole index. Only one with repeats can be
-    // updated like this: whether a unique one refuses a value depends on the order of the rows.
+    // Change many rows in one walk over the whole index. A unique index can't be updated like this:
+    // whether it refuses a value depends on the order of the rows.
     using sorter = disk_adt::entry_sorter<mem::idx_rsv<T>>;
     virtual bool update_rows(const disk_adt::row_set& rows, sorter& new_) = 0;
     virtual bool delete_rows(const disk_adt::row_set& rows) = 0;
 
     virtual bool clear() = 0;
 
-    // All entries, in order. Null when they lie in no tree.
+    // All entries, in order. Null if the index is no tree.
     virtual const disk_adt::tree_core* tree() const { return nullptr; }
 
     // What a code of op_type.h selects by value, into an entries_t or an ids_t. k is the operand of
-    // those that count. Answers whether anything was found; out is empty when not.
+    // codes that take a count. Returns whether anything was found; if not, out is empty.
     bool select(disk::op_type op, const T& a, const T& b, u64 k, auto& out) const {
         using disk::selection;
         const selection& s = selection::of_code(op);
@@ -100,7 +99,7 @@ public:
     bool select_gt(const T& v, auto& out) const { return select(disk::op_type::gt, v, v, 0, out); }
     bool select_ge(const T& v, auto& out) const { return select(disk::op_type::ge, v, v, 0, out); }
 
-    // Between lo and hi. The letters after btw_ tell the test of hi first, then that of lo.
+    // Between lo and hi. The letters after btw_ name the test of hi first, then that of lo.
     bool select_btw_lege(const T& lo, const T& hi, auto& out) const {
         return select(disk::op_type::btw_lege, lo, hi, 0, out);
     }
@@ -122,15 +121,15 @@ public:
         return select(disk::op_type::max_k, {}, {}, k, out) && out.size == k;
     }
 
-    // The smallest or largest. out keeps what it had when the index is empty.
+    // The smallest or largest. out is unchanged if the index is empty.
     bool select_min(entry& out) const { return select_one(disk::op_type::min, out); }
     bool select_max(entry& out) const { return select_one(disk::op_type::max, out); }
 
-    // ---- For programs of one's own: tools/field_files.h
+    // ---- For users of the library: tools/field_files.h
 
-    // Replace the whole content, by these rows or by the values of a file, whose rows are numbered
-    // from 1. False when it can't be written, a unique index met a repeated value or any index the
-    // same entry twice; the old content stays then.
+    // Replace the whole content with these rows, or with the values of a file, whose rows are
+    // numbered from 1. False, with the old content kept, if a write failed, a unique index met a
+    // repeated value or any index met the same entry twice.
     bool recreate(const entries_t& rows);
     bool import_from(const adt::string::xstring& path);
 

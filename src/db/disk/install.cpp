@@ -1,4 +1,4 @@
-// Replaces the content of whole columns: built beside, put in place together.
+// Replaces the content of whole columns: built beside the old one, put in place together.
 
 #include <algorithm>
 #include <thread>
@@ -14,8 +14,8 @@
 
 namespace vor::db::disk {
 
-// Removes what killed changes have left, and those that couldn't. The repair of an install puts in
-// place whatever new files there are.
+// Removes new files that killed changes have left, or failed ones couldn't remove: the repair of an
+// install would put them in place, too.
 static bool remove_abandoned(const xstring& dir) {
     leftovers left;
     return find_leftovers(dir, left) &&
@@ -50,7 +50,7 @@ bool tab::install(adt::vector<content>& contents, u64 last_id) {
         return true;
     });
     if (!done) return false;
-    // The new files are in place, or the repair will put them there: their builders leave them.
+    // The new files are in place, or the repair will put them there: the builders must leave them.
     for (const content& c : contents) c.built->keep();
     for (auto at = columns.begin(); at; at = columns.next(at))
         at->value.second->field->last_id = last_id;

@@ -15,14 +15,14 @@ namespace vor::db::disk {
 namespace {
 
 // Measured with tables of a million rows and three to seven columns, in memory and read from the
-// device: for neighbours, new files are the faster way from about one row in so many on. For few
-// rows the time goes into making and syncing files.
+// device: for neighbouring rows, new files are faster above about one row in this many. With few
+// rows, creating and syncing files takes most of the time.
 util::threshold one_in{"one row in so many makes a change large", 10, 1000};
 util::threshold fewest{"rows of a large change", 10000, 2};
 
-// Changed where it is, a row far from all others takes as long as so many neighbours more: it has
-// blocks of its own, which are read, kept in memory and written. For deletes this is what tables
-// larger than the memory need, else a quarter would do.
+// Changed in place, a row far from all others takes as long as this many additional neighbours: it
+// has blocks of its own, which are read, kept in memory and written. The value for deletes suits
+// tables larger than the memory; otherwise a quarter would do.
 constexpr u64 lone_update = 4, lone_delete = 39;
 
 }  // namespace
@@ -52,7 +52,7 @@ void large_change::take_all_columns() {
 large_change::large_change(tab& table, const name_list& names, adt::vector<dataset::col> given,
                            const id_list& ids)
     : table(table), rows(ids), order(in_order(ids)), values(std::move(given)) {
-    const util::muted quiet;  // the usual way tells what is wrong
+    const util::muted quiet;  // tab::update will say what is wrong
     if (!table.columns_at(names, columns) || columns.size != values.size) columns.resize(0);
 }
 
@@ -60,12 +60,12 @@ bool large_change::run(bool others_read) {
     std::unique_lock one_at_a_time(table.building, std::try_to_lock);
     if (!one_at_a_time) {
         if (!everything) return false;
-        // Whoever builds, as for a load, needs the table at the end.
+        // The thread that is building, as for a load, needs the table to finish.
         table.lock.unlock();
         one_at_a_time.lock();
         table.lock.lock();
     }
-    adt::vector<tab::content> contents;  // ends before others build under the same names
+    adt::vector<tab::content> contents;  // destroyed before others build under the same names
     std::unique_lock nobody_changes(table.owner.changing, std::defer_lock);
     {
         std::optional<util::fair_lock::with_readers> readers;
@@ -76,19 +76,20 @@ bool large_change::run(bool others_read) {
         if (readers)
             readers->end_with(nobody_changes);
         else if (!nobody_changes.try_lock_for(util::fair_lock::patience_after(work)))
-            return false;  // nobody can read the table, and a change row by row needn't wait
+            return false;  // the table is blocked, and a change row by row needn't wait
     }
     return table.install(contents, everything ? 0 : table.now_id());
 }
 
-// A column that is named twice can't be built twice, nor can a row that is.
+// Fails if a column or a row is named twice: neither can be built twice.
 bool large_change::build(adt::vector<tab::content>& contents, bool others_read) {
     if (!table.is_open() || !(columns.size || everything)) return false;
-    if (everything) take_all_columns();  // another change may have opened them again
+    if (everything) take_all_columns();  // another change may have reopened them
     if (values.size && rows.size() != order.size) return false;
-    // The journal isn't written out meanwhile: that would wait for a column, and all changes of
-    // other tables for it. Whoever waits for that already goes first, or he would keep all changes
-    // out until this one has ended; but nobody waits long for him to read the table.
+    // Keeps the journal from being flushed meanwhile: the flush would wait for a column, and all
+    // changes of other tables for the flush. A flush that is waiting already goes first, or it
+    // would block all changes until this one has ended. But if others can't read the table
+    // meanwhile, this waits for it only briefly.
     table.owner.changing.lock_shared(others_read ? util::fair_lock::for_long
                                                  : util::fair_lock::a_moment);
     const std::shared_lock others_change(table.owner.changing, std::adopt_lock);

@@ -1,8 +1,8 @@
-// An update or a delete of so many rows that their columns are written anew, as by a load.
+// An update or a delete of so many rows that whole columns are rewritten, as by a load.
 //
-// A statement makes it while it holds its locks, and keeps those of tables to run it. So nobody
-// else changes what it has read, but others read on, a column when its new files are written. Only
-// their exchange stops everybody.
+// A statement creates it while it holds its locks, and keeps those of tables to run it. So nothing
+// else can change what it has read, but others can go on reading: a column as soon as its new files
+// are written. Only the exchange of the files blocks the whole table.
 
 #pragma once
 
@@ -26,10 +26,10 @@ public:
     large_change(tab& table, const name_list& names, adt::vector<dataset::col> values,
                  const id_list& ids);
 
-    // The caller has kept the table's lock since the rows were found, and not that of changes.
-    // Others may read meanwhile only if he has no lock that comes behind it, as they would wait for
-    // each other (db/sql/statement_locks.h).
-    // False: the table is as it was. tab::del and tab::update may do it all the same.
+    // The caller must have held the table's lock exclusively since the rows were found, and must
+    // not hold db::changing. others_read lets others read the table meanwhile; the caller must then
+    // hold no lock that comes after the table's, or they could deadlock (db/sql/statement_locks.h).
+    // False: the table is unchanged. tab::del and tab::update may still succeed.
     bool run(bool others_read = true);
 
 private:
@@ -38,7 +38,7 @@ private:
     bool build(adt::vector<tab::content>& contents, bool others_read);
 
     tab& table;
-    const bool everything = false;  // goes
+    const bool everything = false;  // is deleted
     const disk_adt::row_set rows;
     row_order order;
     tab::row_target columns;

@@ -7,8 +7,8 @@
 
 namespace vor::db::disk {
 
-// a and b are the condition's operands: values for the comparisons, else counts and positions as
-// u64. Positions count rows from 1 in row-id order; all other rows come in value order.
+// a and b are the condition's operands: values for the comparisons, otherwise counts and positions
+// as u64. Positions count rows from 1 in row-id order; all other rows come in value order.
 enum class op_type : i32 {
     all = 0,
     max_k = 1,  // the last a rows, or all there are
@@ -28,12 +28,12 @@ enum class op_type : i32 {
     first = 15,
     last = 16,
     range = 17,     // the rows at positions a to b, both included
-    first_k = 18,   // the first a rows, or all there are, from the row with the id b on
-    last_k = 19,    // the last a rows, or all there are, in front of the row with the id b if not 0
+    first_k = 18,   // the first a rows, or all there are, from row id b on
+    last_k = 19,    // the last a rows, or all there are; if b isn't 0, of those before row id b
     one_each = 20,  // the first row of each value
 };
 
-// The same, code by code: what lies within two bounds, and of that at most so many.
+// What each code selects: the rows within two bounds, and at most how many of them.
 struct selection {
     enum place : u8 { by_value, by_position };
     enum bound : u8 { open, at_a, after_a, before_a, at_b, before_b };
@@ -81,15 +81,15 @@ struct row_stretch {
     bool is_part() const { return first || ~last; }
 };
 
-// A stretch of values. An end without a value is open to that side.
+// A range of values. A null end is unbounded.
 template <class T>
 struct bounds {
     const T* lo = nullptr;
     const T* hi = nullptr;
     bool above_lo = false;  // lo itself is outside
     bool below_hi = false;  // hi itself is outside
-    // Of the rows that have lo only those from the first of these ids on are inside, and of those
-    // that have hi only those up to the last. A direct-mapped index passes over this.
+    // Of the rows with the value lo, only those from id rows.first on are inside; of those with the
+    // value hi, only those up to rows.last. A direct-mapped index ignores this.
     row_stretch rows = {};
 
     // Looks at the value alone.

@@ -1,7 +1,7 @@
-// Columns whose values count up from row to row, as numbers and times of orders do, but for a few
+// Columns whose values ascend from row to row, as order numbers and times do, except for a few
 // strays: rows with values within bounds then lie between two ids.
 //
-// That a column is one is learnt by a look at all its rows, and kept in memory only.
+// This is learnt by reading all rows of a column, and kept in memory only.
 
 #pragma once
 
@@ -20,7 +20,7 @@ class rising_values {
 public:
     using entry = field_sv<T>;
 
-    // rows: the column's, which outlive this.
+    // rows: the column's, which must outlive this object.
     explicit rising_values(const disk_adt::tree_core& rows) : rows(rows) {}
 
     // To be called before a row gets a value.
@@ -30,7 +30,7 @@ public:
         while (!strays.empty() && strays.back().row_id >= id) strays.pop_back();
     }
 
-    // Where these rows are: see tab_tables.h. The index must be a tree.
+    // The range of ids with these rows: see tab_tables.h. The index must be a tree.
     bool find_stretch(const index<T>& idx, const bounds<T>& within, u64 last_id, bool learn,
                       row_stretch& out);
 
@@ -42,12 +42,12 @@ private:
     bool learn_order(u64 last_id);
 
     const disk_adt::tree_core& rows;
-    u64 ascends_to = 0;         // of the rows up to there all but the strays never descend
-    std::vector<entry> strays;  // by ascending ids; perhaps deleted since
-    u64 learnt_from = 0;        // the version of the file
+    u64 ascends_to = 0;         // up to this id, values never descend except for strays
+    std::vector<entry> strays;  // by ascending ids; some may have been deleted since
+    u64 learnt_from = 0;        // the store's version at the last attempt
 };
 
-// False when there are so many that the column doesn't count up.
+// False if there are too many for a column that ascends.
 template <class T>
 bool rising_values<T>::add_stray(const entry& row) {
     if (strays.size() > 8 + row.row_id / 256) return false;
@@ -59,7 +59,7 @@ bool rising_values<T>::add_stray(const entry& row) {
 template <class T>
 bool rising_values<T>::find_stretch(const index<T>& idx, const bounds<T>& within, u64 last_id,
                                     bool learn, row_stretch& out) {
-    // Rows that have come since are looked at in no time.
+    // So few new rows are read even without learn: it takes no time.
     constexpr u64 a_few = 1000;
     learn |= last_id - ascends_to < a_few;
     if (ascends_to < last_id && !(learn && learn_order(last_id))) return false;
@@ -68,7 +68,7 @@ bool rising_values<T>::find_stretch(const index<T>& idx, const bounds<T>& within
         all.first = std::min(all.first, id);
         all.last = std::max(all.last, id);
     };
-    u64 n = 1;  // so many from an end of the index: one of them is no stray
+    u64 n = 1;  // entries to read from each end of the index: one of them is no stray
     for (const entry& stray : strays) {
         if (!within.has(stray.value)) continue;
         add(stray.row_id);
@@ -83,12 +83,12 @@ bool rising_values<T>::find_stretch(const index<T>& idx, const bounds<T>& within
     return true;
 }
 
-// Ends where too many values lie below one before them. When the column has changed, the next time
-// begins there.
+// Stops where too many values are less than an earlier one. The next attempt, after the column has
+// changed, continues there.
 template <class T>
 bool rising_values<T>::learn_order(u64 last_id) {
     const u64 now = rows.store().version();
-    if (!now || now == learnt_from) return false;  // what may be taken back isn't learnt
+    if (!now || now == learnt_from) return false;  // don't learn what may be rolled back
     learnt_from = now;
     const disk_adt::damage_watch damage;
     const auto id = [](const u8* row) { return disk_adt::get_field<u64>(row, 0); };

@@ -9,9 +9,9 @@
 namespace vor::db::disk {
 
 struct row_change {
-    const disk_adt::row_set* rows;         // all of them are in the column
-    const row_order* order = nullptr;      // the same with their places in the values, each once,
-    const dataset::col* values = nullptr;  // which they get; null: they are deleted
+    const disk_adt::row_set* rows;         // all exist in the column
+    const row_order* order = nullptr;      // the same rows, each once, with their places in values
+    const dataset::col* values = nullptr;  // the new ones; null: the rows are deleted
 };
 
 }  // namespace vor::db::disk

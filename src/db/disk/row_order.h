@@ -1,4 +1,4 @@
-// Rows in the order of their ids: to read or change a column this way is one walk.
+// Rows in the order of their ids, so that a column can be read or changed in one walk.
 
 #pragma once
 
@@ -9,11 +9,11 @@ namespace vor::db::disk {
 
 struct row_pick {
     u64 id;
-    u64 at;  // the row's place among the values that are read, or given
+    u64 at;  // the place of its value among those that are read, or given
 };
 using row_order = adt::vector<row_pick>;
 
-// By ascending ids. Of a row that is named twice, the last place comes first.
+// By ascending ids. If a row is named twice, its last place comes first.
 row_order in_order(const adt::vector<u64>& ids);
 
 }  // namespace vor::db::disk

@@ -8,8 +8,8 @@
 
 namespace vor::db::disk {
 
-// The ids that a code of op_type.h selects by position. False, with out untouched, when there are
-// none; only first_k and last_k answer true on an empty column.
+// The ids that a code of op_type.h selects by position. False, with out untouched, if there are
+// none; only first_k and last_k return true on an empty column.
 bool select_at(const disk_adt::tree_core& rows, op_type op, u64 a, u64 b, adt::vector<u64>& out);
 
 }  // namespace vor::db::disk

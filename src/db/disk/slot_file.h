@@ -1,15 +1,13 @@
-// The file of a direct-mapped index: which row has each of the values that an integer column may
-// hold.
+// The file of a direct-mapped index: maps each value that an integer column may hold to its row.
 //
 //   column.ih   a slot for each value from the column's min to below its max, min first:
 //               u64 row id, 0 when no row has the value
 //               | value - min, in the type's width, zeros behind it
 //
-// Slots behind the end of the file are empty. In those that were emptied the second field is the
-// max + 1 of the column; nobody reads it.
+// Slots beyond the end of the file are empty. In emptied ones, the second field is the column's max
+// + 1; nothing reads it.
 //
-// The file lies outside the journal: it is made anew from the column's rows whenever it may not be
-// what they say.
+// The file is not journalled: it is rebuilt from the column's rows whenever it may differ.
 
 #pragma once
 
@@ -32,16 +30,16 @@ class slot_file {
 public:
     [[nodiscard]] bool open(const adt::string::xstring& path);
 
-    // False: what couldn't be read is empty, and that counts as damage (disk_adt/damage_watch.h).
+    // False: what couldn't be read appears empty and counts as damage (disk_adt/damage_watch.h).
     bool read(u64 first, value_slot* to, u64 count) const;
     u64 row_at(u64 n) const;
-    u64 end() const { return slots; }  // that the file has
+    u64 end() const { return slots; }  // in the file
 
     [[nodiscard]] bool write(u64 n, const value_slot& slot);
     [[nodiscard]] bool clear();
 
-    // Takes back what was written since begin(). False when it can't: there was too much of it, or
-    // the file is another one since.
+    // take_back() undoes what was written since begin(). False if it can't: there was too much of
+    // it, or the file has been replaced since.
     void begin();
     [[nodiscard]] bool take_back();
 
@@ -60,11 +58,11 @@ private:
     adt::vector<change> changes;  // while they are reversible
 };
 
-// Makes such a file from slots that come in their order.
+// Writes such a file from slots in ascending order.
 class slot_writer {
 public:
     explicit slot_writer(const adt::string::xstring& path);
-    ~slot_writer();  // removes the file unless finish() answered true
+    ~slot_writer();  // removes the file unless finish() returned true
     slot_writer(const slot_writer&) = delete;
     slot_writer& operator=(const slot_writer&) = delete;
 

@@ -1,14 +1,14 @@
 // One table: a directory with a catalogue and the files of its columns.
 //
-// Rows are not stored as records. Every column holds its own {row id, value} entries, and a row is
-// what carries the same row id in all of them. Columns are visited in the order of their names; the
-// first one is the reference column, which answers for the whole table (count, last id, positions).
+// Rows are not stored as records. Every column holds its own {row id, value} entries; those with
+// the same row id make up a row. Columns are visited in name order; the first is the reference
+// column, which answers for the whole table (count, last id, positions).
 //
-// The table takes the locks of its columns itself. Its own lock belongs to the statements that use
-// it: shared to read, exclusive to change rows or columns.
+// The table locks its columns itself. Its own lock is taken by the statements that use it: shared
+// to read, exclusive to change rows or columns.
 //
-// Operations answer false when they refuse, and the table is then as it was before. Every change of
-// rows is a commit unit of its own or joins the one that is open (commit_unit.h).
+// Operations return false when they refuse; the table is then unchanged. Every change of rows is a
+// commit unit of its own or joins the one that is open (commit_unit.h).
 
 #pragma once
 
@@ -48,78 +48,76 @@ struct tab_fd;
 using id_list = adt::vector<u64>;        // row ids
 using name_list = adt::vector<xstring>;  // column names
 
-// A column of every table, with the type u64: the row id. It isn't stored.
+// The row id as a column of every table, with the type u64. It isn't stored.
 constexpr const char* row_id_name = "__id";
 
 class tab {
 public:
-    // db makes, opens and destroys tables: see db::make_tab. A registered one must be there.
+    // db makes, opens and destroys tables: see db::make_tab. A registered one must exist on disk.
     tab(db& owner, const xstring& name, bool registered);
     tab(db& owner, const xstring& name, const xstring& fault);  // it can't be opened, only dropped
-    ~tab();  // a table that was never registered takes its directory with it
+    ~tab();  // removes the directory of a table that was never registered
     tab(const tab&) = delete;
     tab& operator=(const tab&) = delete;
 
     mutable util::fair_lock lock;
-    std::mutex building;  // of whoever builds new files beside its columns; taken before any lock
-                          // but the statement lock, or tried
+    std::mutex building;  // held to build new files beside its columns. Taken before any lock but
+                          // the statement lock, or with try_lock
 
     const xstring& name() const { return tab_name; }
-    // False: one of its files can't be read. Whatever reads or changes the table is then refused;
-    // it can be dropped, and so can the columns that are out of reach.
+    // False if one of its files can't be read. Reads and changes are then refused; the table can
+    // still be dropped, and so can the columns that aren't open.
     bool is_open() const;
-    bool can_be_used() const;  // the same, saying why not
+    bool can_be_used() const;  // the same, printing why not
     void close();
 
     // ---- Description
 
     u64 cols() const;
-    u64 fields_name(name_list& out) const;                   // appends; answers the length of out
-    bool is_exists_field(const xstring& column) const;       // row_id_name, too
-    bool vi_of(const xstring& column, val_info& out) const;  // of row_id_name, too
+    u64 fields_name(name_list& out) const;                   // appends; returns the length of out
+    bool is_exists_field(const xstring& column) const;       // also for row_id_name
+    bool vi_of(const xstring& column, val_info& out) const;  // also for row_id_name
     bool fields_info(dataset& out) const;  // a row {name, type, allow repeat} for each column
 
     // ---- Columns
 
-    // Rows that the table holds already get the type's default value, or, in a unique column, 0, 1,
-    // 2, ... False also when these can't be unique (dates; more rows than a small integer has
-    // values).
+    // Existing rows get the type's default value or, in a unique column, 0, 1, 2, ... Also false if
+    // these can't be unique (dates; more rows than a small integer has values).
     bool add_column(const xstring& column, val_info type, const fd_opt& opt);
 
-    // Gives a new table the columns of a result set under these names, and its rows the ids 1, 2,
-    // ... The columns allow repeats, and their types take all cells. False when one is NULL; the
-    // table is of no use then.
+    // Gives a new table the rows of a result set, with the ids 1, 2, ..., and its columns, under
+    // these names. The columns allow repeats, and their types hold every cell. False if a cell is
+    // NULL; the table is useless then.
     bool make_of(const dataset& from, const name_list& names);
 
-    // Replaces a column by one of another type; its rows are filled as in a column that is added.
+    // Replaces a column by one of another type, filled as by add_column.
     bool alter_fd(const xstring& column, val_info type, const fd_opt& opt);
     bool rename_fd(const xstring& from, const xstring& to);
     bool drop_fd(const xstring& column);
 
     // ---- Rows
 
-    // The columns that the values of an insert go to: looked up once for a whole statement.
+    // The target columns of an insert, looked up once for a statement.
     using row_target = adt::vector<tab_fd*>;
 
-    // False unless the names are all columns of the table, each once.
+    // False unless the names are exactly the table's columns, each once.
     bool resolve(const name_list& names, row_target& out) const;
 
-    // The rows stand one after the other, each with a value for every column of the target, which
-    // is converted to its type. A NULL, a value that doesn't fit and a repeat in a unique column
-    // refuse their row: nothing of it or behind it goes in. Answers how many rows did.
-    // Many rows at once are faster than one by one.
+    // Values come row by row, one for each target column, and are converted to its type. A NULL, a
+    // value that doesn't fit or a repeat in a unique column refuses its row: neither that row nor
+    // any after it is inserted. Returns the number of rows inserted. Many rows at once are faster
+    // than one by one.
     u64 insert_rows(const row_target& to, const adt::vector<val>& values);
 
-    // The first rows of a table, gathered beside it and put in at once.
+    // The first rows of a table: collected beside it, then inserted all at once.
     class first_rows;
 
     // Row i of ids gets value i of each column; a shorter column repeats its last value. On false,
-    // a unit that the caller has open must be dropped.
+    // the caller must drop any commit unit that it has open.
     bool update(const name_list& names, const adt::vector<dataset::col>& values,
                 const id_list& ids);
 
-    // Answers the length of the list, also when some of the rows didn't exist; 0 also when a write
-    // failed.
+    // Returns the length of the list, even if some of the rows didn't exist; 0 on failure.
     u64 del(const id_list& ids);
 
     // ---- Finding rows
@@ -135,19 +133,18 @@ public:
     // The same on the reference column: for conditions by position.
     bool find_range_id(op_type op, const val& a, const val& b, id_list& out) const;
 
-    // Of the rows whose values lie within bounds so many as are wanted, in value order; out is
-    // empty on entry. Answers whether these are all. When not, there can be fewer than wanted: it
-    // never takes long.
+    // Some of the rows with values within bounds, in value order; out is empty on entry. Returns
+    // whether these are all. If not, there can be fewer than wanted, since the time is bounded.
     bool find_few(const xstring& column, const bounds<val>& within, portion wanted,
                   id_list& out) const;
 
-    // The ids between which all rows lie whose values are within bounds, where the column's values
-    // count up from row to row (tab_tables.h).
+    // For a column whose values ascend from row to row: the range of ids that contains every row
+    // with a value within bounds (tab_tables.h).
     bool find_stretch(const xstring& column, const bounds<val>& within, bool learn,
                       row_stretch& out) const;
 
-    // Combine row ids; out is ascending, a and b may be sorted or emptied. sorted: both are
-    // ascending already. An empty operand hands its partner over as it is.
+    // Combine row ids; a and b may be sorted or emptied. sorted: both are ascending already. out is
+    // ascending, unless one operand is empty: the other may then be passed on as it is.
     static void id_or(id_list& a, id_list& b, id_list& out, bool sorted);
     static void id_and(id_list& a, id_list& b, id_list& out, bool sorted);
     static void id_complement(id_list& a, id_list& b, id_list& out, bool sorted);  // a without b
@@ -156,58 +153,58 @@ public:
 
     // All columns, with their names.
     bool select_all_from_id(const id_list& ids, dataset& out) const;
-    // The named columns; column names are left to the caller.
+    // The named columns; out.names is left to the caller.
     bool select_from_id(const name_list& names, const id_list& ids, dataset& out) const;
-    // The cells of one column. For a name that is no stored column (row_id_name, too) false, and a
-    // NULL for each id.
+    // The cells of one column. If no such column is stored (row_id_name isn't): false, and a NULL
+    // for each id.
     bool select_from_id(const xstring& column, const id_list& ids, adt::vector<val>& out) const;
 
     // ---- Files. hex: CSVS, whose text cells are written in hexadecimal.
 
     // Appends the records one by one; stops at the first that is refused.
     bool import_csv(const xstring& path, const xstring& separator, bool hex);
-    // Replaces the whole content: builds beside it, then takes the table's lock for the exchange.
-    // big: the file is read in the large pieces that the settings ask for, and messages differ.
+    // Replaces the whole content: builds beside the old one, then takes the table's lock for the
+    // exchange. big: reads in the large blocks that the settings ask for; messages differ.
     bool load_columns(const xstring& path, const xstring& separator, bool hex, bool big);
-    // The statements that make this table again, under the given name.
+    // Writes the statements that recreate this table, under the given name.
     bool save_as_sql(const xstring& path, const xstring& table_name, bool overwrite) const;
-    // Into a file that the caller finishes, and which tells errno when it failed.
+    // The same into a file that the caller finishes. If it isn't whole then, errno says why.
     bool save_as_sql(util::new_file& to, const xstring& table_name) const;
 
-    // ---- For programs of one's own: tools/tab.cpp
+    // ---- For users of the library: tools/tab.cpp
 
     bool select(const name_list& names, const xstring& column, op_type op, const val& a,
                 const val& b, dataset& out) const;  // find_id, then select_from_id
-    // One row: insert_rows, and the same new values for all rows. False when they were refused.
+    // insert_rows for one row, and update with the same new values for all rows. False if refused.
     bool insert_into(const name_list& names, const adt::vector<val>& values);
     bool update(const name_list& names, const adt::vector<val>& values, const id_list& ids);
     // Removes all rows at once; the next row gets row id 1. Closes and reopens the columns' files,
     // and takes the table's lock for that.
     bool truncate();
-    static void id_sym_diff(id_list& a, id_list& b, id_list& out, bool sorted);  // in one of them
+    static void id_sym_diff(id_list& a, id_list& b, id_list& out, bool sorted);  // in exactly one
     void cache(const xstring& column, float ratio);  // loads top levels of its trees
-    void clear();  // lets go of all columns; opening the database again brings them back
+    void clear();  // closes all columns until the database is opened again
 
     // ---- The same for files: tools/tab_files.cpp
 
     bool save_as_csv(const xstring& path, const xstring& separator, bool overwrite) const;
     bool save_as_csvs(const xstring& path, const xstring& separator, bool overwrite) const;
-    // Of texts, the lines aren't checked before the first row goes in.
+    // Unlike a file, a text isn't checked before its first row is inserted.
     bool import_csv_from_str(const xstring& text, const xstring& separator);
     bool import_csvs_from_str(const xstring& text, const xstring& separator);
-    // A load replaces all rows, an import the values of one column. Both exchange files: nobody
+    // A load replaces all rows, an import the values of one column. Both exchange files: nothing
     // else may use the database meanwhile.
     bool load_bins(const name_list& names, const adt::vector<xstring>& paths);
     bool import_from(const xstring& path, const xstring& column);
     bool import_from(const adt::vector<val>& values, const xstring& column);
     bool import_from(std::FILE* entries, const xstring& column);
 
-    // ---- Taking finished changes back, newest first, without a commit unit around all of them:
+    // ---- Undoing finished changes, newest first, without a commit unit around all of them:
     // tools/tab_undo.cpp
 
-    // Takes the newest n rows out. False when there were fewer.
+    // Removes the newest n rows. False if there were fewer.
     bool undo_insert(u64 n);
-    // An update that hands out what undo_update needs; saved isn't touched on failure.
+    // An update that saves what undo_update needs; saved isn't touched on failure.
     bool update_for_trans(const name_list& names, const adt::vector<dataset::col>& values,
                           const id_list& ids, dataset& saved);
     bool undo_update(const dataset& saved);
@@ -218,10 +215,10 @@ private:
     friend class db;
     friend class large_change;
 
-    // What the exchange of the table's files waits for: who uses the table, and who changes another
-    // one, since the journal is flushed before. That can take long, so the table is locked last:
-    // until then others change it, too. If somebody uses it just then, it is locked first, and
-    // others only read it meanwhile.
+    // Locks for exchanging the table's files: nothing else may use the table, or change another
+    // one, as the journal is flushed first. Waiting for other changes can take long, so the table
+    // is locked last and can be changed until then. If it is in use at that moment, it is locked
+    // first, and others can only read it meanwhile.
     struct exchange_locks {
         explicit exchange_locks(const tab& table)
             : using_database(table.owner.lock), nobody_changes(table.owner.changing) {
@@ -243,14 +240,14 @@ private:
         std::unique_ptr<column_builder> built;
     };
 
-    // Side by side: sorting and writing is most of a load. Answers how many were built before the
-    // first that failed. They are on the device then: whoever waits for the exchange doesn't wait
-    // for that, too.
+    // Builds in parallel: sorting and writing take most of a load. Returns how many were built
+    // before the first that failed. Syncs the new files, so that the exchange needn't wait for
+    // that.
     u64 build_all(const adt::vector<content>& contents) const;
     bool refuse_content(const content& not_built) const;  // says why
 
-    // Puts what build_all has built in place, all or none: all columns of the table, whose rows
-    // then have the ids that were built, up to last_id. The journal is flushed before.
+    // Puts what build_all has built in place, all or none, and makes last_id the last row id of
+    // every column of the table. Flushes the journal first.
     bool install(adt::vector<content>& contents, u64 last_id);
 
     bool import_rows(util::csv_rows& records, bool hex, const char* source);
@@ -261,11 +258,11 @@ private:
     bool misses_rows(tab_fd& column, const id_list& ids) const;
     void open_columns();
     void keep_in_step(u64 last_id);
-    // last_id: the next row gets the same id in every column, also when newer rows were deleted.
+    // last_id keeps the next row's id the same in every column, even if newer rows were deleted.
     bool open_column(const xstring& column, const column_def& def, u64 last_id);
 
-    // Changes slots and files of columns, all or nothing (catalogue.h). What stops half-way closes
-    // all columns and opens them again.
+    // Changes slots and files of columns, all or nothing (catalogue.h). A change that stops
+    // half-way closes all columns and opens them again.
     bool change_columns(catalogue_op code, const xstring& column,
                         const std::function<bool(u64 slot)>& work);
     void open_again(u64 last_id);
@@ -277,8 +274,8 @@ private:
                    u64 last_id);
     bool fill(column_builder& built, val_info type, bool repeat) const;
 
-    // What every change of columns begins with: nothing of theirs may be left in the open unit or
-    // in the journal when their files are closed.
+    // To be called before files of columns are closed, replaced or renamed: neither the open unit
+    // nor the journal may then still hold changes of them.
     bool settle() const;
 
     using put_cell = bool (tab_fd::*)(u64 id, const val& v);
@@ -286,7 +283,7 @@ private:
 
     bool select_from_columns(const row_target& from, const id_list& ids, dataset& out) const;
 
-    bool lasts() const;  // its changes wait for the device
+    bool lasts() const;  // whether its changes are synced
 
     tab_fd* column_at(const xstring& column) const;  // null for an unknown name
     // Appends. False when one of the names is no column.
@@ -296,7 +293,7 @@ private:
     u16 cache_level() const;
 
     db& owner;
-    db::claim claimed;  // until the table is registered; given back when its files are gone
+    db::claim claimed;  // on its name, until it is registered or its files are gone
     xstring tab_name;
     xstring dir;
     adt::map<xstring, std::unique_ptr<tab_fd>> columns;
@@ -307,15 +304,15 @@ private:
     bool registered;
 };
 
-// Its memory is bounded, and many rows take a fraction of the time that insert_rows needs. The
-// table's columns must stay as they are until it ends.
+// Uses bounded memory and, for many rows, a fraction of the time of insert_rows. The table's
+// columns must not change during its lifetime.
 class tab::first_rows {
 public:
-    // Like insert_rows, but a repeat in a unique column shows in install(), and the target must
-    // always be the same. Nobody else may gather rows for the table meanwhile.
+    // Like insert_rows, but a repeat in a unique column is only found by install(), and the target
+    // must always be the same. Nothing else may collect rows for the table meanwhile.
     u64 add(const row_target& to, const adt::vector<val>& values);
 
-    // All or none. Takes the table's lock for it. False, too, when the table has had rows.
+    // All or none. Takes the table's lock. Also false if the table has had rows.
     bool install(tab& table);
 
 private:

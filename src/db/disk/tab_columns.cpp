@@ -19,7 +19,7 @@ namespace vor::db::disk {
 
 namespace {
 
-// What a row holds in a column that was added after it.
+// The value that existing rows get in a new column.
 const val& default_of(u8 type_index) {
 #define VOR_DEFAULT(T, ...) val(T{}),
     static const val defaults[] = {VOR_COLUMN_TYPES(VOR_DEFAULT)};
@@ -27,7 +27,7 @@ const val& default_of(u8 type_index) {
     return defaults[type_index];
 }
 
-// Whether a column can hold the value as it is.
+// Whether a column can hold the value unchanged.
 bool takes(val_info type, const val& v, val& cell) {
     if (val_to_column(v, type, cell) != fit::taken) return false;
     return !(type.is_float() && v.info().is_integer()) || cell == v;
@@ -43,8 +43,8 @@ bool tab::settle() const {
     return commit_unit::settle(owner) && owner.journal().flush();
 }
 
-// The rows of the table get the default value, in a unique column 0, 1, 2, ..., cut to the type: an
-// i08 column takes 256 rows. Types that no number converts to keep the default, so they take one
+// Existing rows get the default value or, in a unique column, 0, 1, 2, ..., truncated to the type:
+// an i08 column takes 256 rows. Types that no number converts to keep the default, so they take one
 // row.
 bool tab::fill(column_builder& built, val_info type, bool repeat) const {
     const disk_adt::damage_watch damage;
@@ -64,15 +64,14 @@ bool tab::fill(column_builder& built, val_info type, bool repeat) const {
                                : "the rows that are there can't all get a value of their own.\n");
 }
 
-// Files in the place of a new column's would be those of one that the catalogue has lost.
+// Existing files of that name belong to a column that the catalogue has lost.
 bool tab::is_free(const xstring& column) const {
     const xstring path = path_of_column(column);
     return !column_files::exist(path) ||
            util::refuse("files of a column %.*s are in the way: move them away first.\n", path);
 }
 
-// Rows that are not committed yet would be in the new column's files before they are in the
-// others'.
+// Commits and syncs first, or the new column's files could hold rows that the others lack.
 bool tab::can_add(const xstring& column, val_info type) const {
     if (!usable_column_name(column))
         return util::refuse("a field can't be named '%.*s'.\n", column);
@@ -89,7 +88,7 @@ bool tab::add_column(const xstring& column, val_info type, const fd_opt& opt) {
     return fill(*built, type, opt.allow_repeat) && add_built(column, {type, opt}, *built, now_id());
 }
 
-// Side by side: sorting and writing takes longest.
+// In parallel: sorting and writing take longest.
 bool tab::make_of(const dataset& from, const name_list& names) {
     struct made {
         column_def def;
@@ -127,8 +126,8 @@ bool tab::make_of(const dataset& from, const name_list& names) {
     return true;
 }
 
-// The slot is on the device before files take the column's name: they then belong to it, and repair
-// removes them with it.
+// The slot is on the device before files take the column's name: repair then knows that they belong
+// to it, and removes both.
 bool tab::add_built(const xstring& column, const column_def& def, column_builder& built,
                     u64 last_id) {
     u8 details[catalogue::column_details];
@@ -141,13 +140,13 @@ bool tab::add_built(const xstring& column, const column_def& def, column_builder
     });
 }
 
-// The new column is whole before the old one is touched. From then on the undo record holds the old
-// type, and the old files wait beside: a kill brings both back.
+// The new column is complete before the old one is touched. From then on the undo record holds the
+// old type, and the old files are kept aside: after a kill, repair brings both back.
 bool tab::alter_fd(const xstring& column, val_info type, const fd_opt& opt) {
     if (!can_be_used() || !column_at(column) || type.index() == no_column_type) return false;
     if (!settle()) return false;
     const xstring path = path_of_column(column);
-    // Repair would take what an earlier change has left there for the old files.
+    // Repair would mistake what an earlier change has left there for the old files.
     if (!column_files::remove_aside(path)) return util::report_errno(path + ".*.will_delete");
     const auto built = builder_at(path, type, opt);
     if (!fill(*built, type, opt.allow_repeat)) return false;
@@ -175,7 +174,7 @@ bool tab::rename_fd(const xstring& from, const xstring& to) {
     const xstring path = path_of_column(to);
 
     return change_columns(catalogue_op::rename, from, [&](u64 slot) {
-        // The slot first: repair reads there under which name the files may be.
+        // The slot first: repair reads from it under which name the files may be.
         if (!meta->rename(slot, to) || !column_files::rename(column.path, path)) return false;
         const auto [rows, idx] = column.files();
         rows->follow_files(path + ".dt", path + ".us");

@@ -1,4 +1,4 @@
-// A table as a script that makes it again: a create statement, then an insert for each row.
+// A table as a script that recreates it: a create statement, then an insert for each row.
 
 #include <algorithm>
 
@@ -15,7 +15,7 @@ namespace {
 
 util::threshold chunk{"cells written at once", 10'000, 3};
 
-// Files may bring a column called __id, which no statement accepts.
+// Files may contain a column called __id, which no statement accepts.
 xstring name_to_save(const tab& table, const xstring& column) {
     if (!(column == row_id_name)) return column;
     xstring free = column;
@@ -49,7 +49,7 @@ bool tab::write_script(row_file& file, const xstring& table_name) const {
     }
     head.append(");");
 
-    (void)file.write(head);  // closing the file tells
+    (void)file.write(head);  // a failure shows when the file is closed
     return save_rows(file);
 }
 

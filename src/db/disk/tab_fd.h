@@ -24,10 +24,10 @@ class node_store;
 
 namespace vor::db::disk {
 
-// The greatest row id that a file may bring: there is always one for the next row.
+// The greatest row id accepted from a file: there is always one left for the next row.
 inline constexpr u64 greatest_row_id = ~u64{0} / 2;
 
-// Where the values of a column go in a result: from cell to cell it is so many steps.
+// Where the values of a column go in a result: every `step` cells.
 struct cells_at {
     val* first;
     u64 step;
@@ -35,8 +35,7 @@ struct cells_at {
     val& operator[](u64 row) const { return first[row * step]; }
 };
 
-// A column without its value type, with all that was declared of it. field<T> (field.h) is the
-// rest.
+// The type-independent part of a column, with its declaration. field<T> (field.h) is the rest.
 class type_fd : public fd_opt {
 public:
     explicit type_fd(const fd_opt& opt) : fd_opt(opt) {}
@@ -49,7 +48,7 @@ public:
     // column sets it to the greatest row id present.
     u64 last_id = 0;
 
-    // ---- The declaration in questions, for programs of one's own: tools/column_kind.cpp
+    // ---- Queries of the declaration, for users of the library: tools/column_kind.cpp
 
     using question = bool() const;
     question is_type_int08, is_type_int16, is_type_int32, is_type_int64;
@@ -62,14 +61,14 @@ public:
 };
 
 // The operations take the lock themselves and reach the code of the column's type through
-// tab_tables.h, which says what each answers.
+// tab_tables.h, which says what each returns.
 struct tab_fd {
     adt::string::xstring path;  // database/table/column: the column's file names begin with it
     val_info vi;                // type of its values
     u64 type = 0;               // that type's place in every per-type table
 
-    // Exclusive for every use of the column's files, reading included: reads move what is kept in
-    // memory. The files use it to their end.
+    // Exclusive for every use of the column's files, even reading: reads change what is kept in
+    // memory. The stores use it until they are closed.
     mutable std::shared_mutex lock;
 
     std::unique_ptr<type_fd> field;  // null until the column is open
@@ -77,9 +76,9 @@ struct tab_fd {
 
     adt::string::xstring_view name() const;
 
-    // Says why a column of that name and type can't have the value, which is no fault of its rows.
+    // Prints that a column of that name and type can't hold the value, whatever its rows are.
     static bool refuse(const adt::string::xstring_view& name, val_info type, const val& v);
-    // The same for a value that a unique column has.
+    // Prints that a unique column already has the value.
     bool refuse_repeat(const adt::string::xstring_view& table, const val& v) const;
 
     // ---- The whole column
@@ -90,7 +89,7 @@ struct tab_fd {
     };
 
     bool open(u64 type_index, disk_adt::journal& log, const fd_opt& opt, u16 cache_level);
-    std::unique_ptr<column_builder> builder() const;  // of a new content
+    std::unique_ptr<column_builder> builder() const;  // of new content
     stores files();
     void reload();
     u64 size();

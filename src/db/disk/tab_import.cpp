@@ -33,7 +33,7 @@ struct csv_batch {
     adt::vector<val> values;
     u64 rows = 0;
 
-    // Answers how many cells are values of their columns' types: all, or the row isn't taken.
+    // Returns how many cells come before the first invalid one. If there is one, no row is added.
     u64 add(const cell_list& cells, const adt::vector<val_info>& types, bool hex) {
         const u64 begin = rows * cells.size;
         values.resize(begin + cells.size);
@@ -52,7 +52,7 @@ struct csv_batch {
     void clear() { values.size = rows = 0; }
 };
 
-// Shows how the record begins that was refused. The header is line 0.
+// Prints the beginning of the refused record. The header is line 0.
 bool refuse_line(util::csv_rows& records, bool hex, const char* source, u64 line) {
     cell_list cells;
     bool found = records.rewind();
@@ -87,10 +87,10 @@ bool tab::import_rows(util::csv_rows& records, bool hex, const char* source) {
         return records.note_quotes(cells);
     }
     row_target target;
-    const bool complete = resolve(names, target);  // else the first row is refused
+    const bool complete = resolve(names, target);  // if not, the first row is refused
 
-    // What stands before a refused record stays. On a full disk, that is the first one that could
-    // not be written: the table itself knows which.
+    // Rows before a refused record stay. On a full disk, that is the first one that could not be
+    // written: the table's row count tells which.
     commit_unit unit(owner);
     const u64 before = rows();
     const auto imported = [&] { return rows() - before; };

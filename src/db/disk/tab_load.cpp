@@ -1,7 +1,7 @@
 // Loads whole tables.
 //
-// A CSV file goes in place of a table's content. One pass over the file fills a builder for each
-// column and is the check as well; the live columns are touched only when all of it was good.
+// A CSV file replaces a table's content. One pass checks the file and fills a builder for each
+// column; the live columns are touched only if all of it was good.
 
 #include <algorithm>
 
@@ -21,7 +21,7 @@ using cell_list = adt::vector<xstring_view>;
 
 namespace {
 
-// Of the file. A line that lies across the end of such a piece needs room for another two.
+// Block size of the file. A line that crosses the end of a block needs room for another two.
 u64 bytes_at_once(bool big) {
     return big ? std::min<u64>(util::csv_once_size, util::usable_memory() / 64)
                : u64{util::csv_rows::default_block};
@@ -58,7 +58,7 @@ bool refuse_column(const loaded& column, bool big) {
                         column.name);
 }
 
-// All records behind the header. Rows are numbered from 1.
+// Reads all records after the header. Rows are numbered from 1.
 bool read_rows(util::csv_rows& records, const adt::vector<loaded>& columns, bool big, u64& rows) {
     cell_list cells;
     got next;
@@ -85,7 +85,7 @@ bool tab::refuse_content(const content& not_built) const {
 
 bool tab::load_columns(const xstring& path, const xstring& separator, bool hex, bool big) {
     const std::lock_guard one_at_a_time(building);
-    // What a failure has interrupted may just be going on (db::go_on).
+    // db::go_on may just be reopening the table after a failure.
     std::shared_lock using_database(owner.lock);
     if (!can_be_used()) return false;
     if (columns.count == 0) return util::check_csv_or_csvs(path, separator);

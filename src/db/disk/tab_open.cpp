@@ -1,4 +1,4 @@
-// Opening and closing a table, and what it tells about its columns.
+// Opening, closing and describing a table.
 
 #include <sys/stat.h>
 
@@ -23,7 +23,7 @@ namespace vor::db::disk {
 
 namespace {
 
-// A column's files, as the repair of the catalogue moves and removes them.
+// How the repair of the catalogue moves and removes a column's files.
 struct columns_of_dir final : catalogue::owner {
     explicit columns_of_dir(const xstring& directory) : dir(directory) {}
 
@@ -68,7 +68,7 @@ tab::tab(db& database, const xstring& name, bool is_registered)
     if (registered) mark_unfinished(dir, false);
     if (!registered && !disk_adt::file_exists(dir)) {
         ok = ::mkdir(dir.data, 0755 | unfinished) == 0;
-        if (ok) mark_unfinished(dir, true);  // mkdir forgets it in some shared folders
+        if (ok) mark_unfinished(dir, true);  // mkdir ignores the bit in some shared folders
         ok = ok && slots->create();
     } else {
         columns_of_dir files(dir);
@@ -109,8 +109,8 @@ bool tab::can_be_used() const {
     return is_open() || util::refuse("the table %.*s can't be used: %.*s.\n", tab_name, reason);
 }
 
-// A table that was refused ends beside other statements, so nothing here flushes the journal unless
-// that holds changes of this table.
+// A table that was refused is closed while other statements run, so nothing here flushes the
+// journal unless that holds changes of this table.
 void tab::close() {
     const std::unique_lock hold(lock);
     if (columns.count) (void)commit_unit::settle(owner);
@@ -130,8 +130,8 @@ void tab::open_columns() {
     can_be_used();
 }
 
-// Nothing must go on without a column that is only out of reach for now, nor without one that only
-// its files tell of: a damaged catalogue has lost it.
+// The table must not be used without a column that can't be opened for now, nor without one that
+// has files but no slot: a damaged catalogue has lost it.
 void tab::find_faults() {
     complete = true;
     fault = {};
@@ -186,7 +186,7 @@ void tab::open_again(u64 last_id) {
     if (is_interrupted) owner.interrupted = true;
 }
 
-// Columns hold the same rows unless files were lost or replaced. The next row then still gets the
+// Columns hold the same rows unless files were lost or replaced. Even then, the next row gets the
 // same id in all of them.
 void tab::keep_in_step(u64 last_id) {
     bool same = true;

@@ -22,8 +22,8 @@ void sort_unless(bool sorted, id_list& a, id_list& b) {
     disk_adt::sort_ids(b);
 }
 
-// Hands out the rows in the order of their ids. Most lists have that order: they come in stretches,
-// whose memory is small and used again.
+// Calls read() with the rows in the order of their ids. Most lists have that order already: they
+// are passed in short pieces, which reuse a little memory.
 template <class reader>
 void each_stretch(const id_list& ids, reader read) {
     constexpr u64 stretch = 4096;
@@ -160,7 +160,8 @@ bool tab::select_from_id(const xstring& name, const id_list& ids, adt::vector<va
     return found == ids.size || (!misses_rows(*column, ids) && ids.size > strict_fetch);
 }
 
-// Some of these rows aren't in the column: when they are in others, its file is damaged.
+// The column lacks some of these rows. If another column has one of them, this column's file is
+// damaged.
 bool tab::misses_rows(tab_fd& column, const id_list& ids) const {
     val cell;
     for (const u64 id : ids) {

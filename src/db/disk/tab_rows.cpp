@@ -1,5 +1,5 @@
-// Inserting, updating and deleting rows. Columns are changed one after the other: each one's trees
-// stay in the processor's cache while its cells are done.
+// Inserting, updating and deleting rows. Columns are changed one after the other, so that the trees
+// of each stay in the processor's cache while its cells are changed.
 
 #include <algorithm>
 
@@ -15,7 +15,7 @@ namespace vor::db::disk {
 
 namespace {
 
-// Why a column didn't take a value. Of a write that failed and of damage, its file has told.
+// Prints why a column didn't take a value. Failed writes and damage were reported before.
 bool refuse_value(const tab& table, tab_fd& column, const val& v) {
     const auto [rows, idx] = column.files();
     for (const disk_adt::node_store* store : {rows, idx->store()})
@@ -26,7 +26,7 @@ bool refuse_value(const tab& table, tab_fd& column, const val& v) {
     // A direct-mapped column doesn't take all values of its type.
     if (!cell || !column.select(op_type::eq, *cell, {}, having))
         return tab_fd::refuse(column.name(), column.vi, v);
-    return column.refuse_repeat(table.name(), *cell);  // of 7.5 an integer column has 7
+    return column.refuse_repeat(table.name(), *cell);  // an integer column has 7 for 7.5
 }
 
 // The same for the first value of many that doesn't fit.
@@ -66,7 +66,7 @@ u64 tab::insert_rows(const row_target& to, const adt::vector<val>& values) {
         u64 done = 0;
         while (done < rows && to[c]->insert(values[done * to.size + c])) ++done;
         if (done < rows) refuse_value(*this, *to[c], values[done * to.size + c]);
-        // The columns before this one have taken the rows that it hasn't.
+        // The columns before this one have taken rows that it hasn't: undo these.
         for (u64 before = 0; before < c; ++before) {
             for (u64 row = done; row < rows; ++row) to[before]->undo_insert();
         }

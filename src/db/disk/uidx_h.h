@@ -1,10 +1,10 @@
 // The direct-mapped index of a unique integer column: finds a row by looking into the slot of its
-// value (slot_file.h). The column takes the values from its min to below its max.
+// value (slot_file.h). The column accepts values from its min up to, but not including, its max.
 //
-// Changes go straight into the file, outside the journal. So it counts for nothing when the column
-// is opened, or when a statement was taken back that changed too much to be remembered: the next
-// use makes it anew from the rows. Should that fail, the rows themselves are searched, and the
-// index takes no changes until it succeeds.
+// Changes are written straight to the file, outside the journal. So the file isn't trusted when the
+// column is opened, nor after the rollback of a statement that changed too much to be remembered:
+// the next use rebuilds it from the rows. If that fails, the rows themselves are searched, and the
+// index refuses changes until a rebuild succeeds.
 
 #pragma once
 
@@ -19,7 +19,7 @@
 
 namespace vor::db::disk {
 
-// From so many on, it is faster to search the rows.
+// Above this many slots for each row, searching the rows is faster.
 inline util::threshold slots_for_a_row{"slots for each row", 64, 1};
 
 template <class T>
@@ -30,7 +30,7 @@ public:
     using typename index<T>::ids_t;
     using row_tree = disk_adt::row_tree<T>;
 
-    // column: what the names of its files begin with. rows: its own, which outlive the index.
+    // column: the prefix of its file names. rows: the column's, which must outlive the index.
     uidx_h(const adt::string::xstring& column, const fd_opt& opt, const row_tree& rows)
         : column(column), opt(opt), range(opt), rows(rows) {}
 
@@ -54,7 +54,7 @@ public:
         ids_of(found, out);
     }
 
-    // Where the values are sparse, few rows are found in few slots.
+    // Reads a limited number of slots, which have few rows where the values are sparse.
     bool few(const bounds<T>& within, portion wanted, ids_t& out) const override {
         if (wanted.most == index<T>::no_limit || !refresh())
             return index<T>::few(within, wanted, out);
@@ -83,7 +83,7 @@ public:
     bool update_rows(const disk_adt::row_set&, typename index<T>::sorter&) override {
         return false;
     }
-    // Many rows go: the others are quicker to write.
+    // Many rows are deleted: rebuilding the index from the others is faster.
     bool delete_rows(const disk_adt::row_set&) override {
         current = false;
         return true;
@@ -117,14 +117,14 @@ private:
 
     // ---- Keeping up with the rows
 
-    // Whether the file is what the rows say: now, if not before.
+    // Rebuilds the file if it may differ from the rows. False if that failed.
     bool refresh() const {
         if (!current && !try_build([&] { return make_anew(); }))
             std::printf("%s: can't be made from the rows.\n", path().data);
         return current;
     }
 
-    // Not under the names that a load may be building the column's new files under.
+    // Under another name: a load may be building the column's new files under the usual ones.
     bool make_anew() const {
         const disk_adt::damage_watch damage;
         const adt::string::xstring beside = path();
@@ -134,7 +134,7 @@ private:
                take(beside);
     }
 
-    // What was built for a column of that path.
+    // Installs what was built for a column of that path.
     bool take(const adt::string::xstring& built) const {
         current = std::rename((built + ".ih.new").data, path().data) == 0 && slots.open(path());
         return current;

@@ -1,7 +1,6 @@
-// What type_fd tells about the declaration of a column.
+// Queries of a column's declaration (type_fd).
 //
-// Only numbers have a type that a question tells. The answers for texts, dates and times are no,
-// always: is_type_date, too.
+// The type queries work for numbers only. Those for texts, dates and times are always false.
 
 #include "db/disk/field.h"
 

@@ -1,5 +1,4 @@
-// Tables of a database: counting, renaming and dropping all, new ones and changes by their name
-// alone.
+// Counting, renaming, creating and dropping the tables of a database, and changing them by name.
 
 #include <algorithm>
 #include <cstdio>
@@ -25,7 +24,7 @@ bool db::clear_tabs() {
     return std::all_of(names.begin(), names.end(), [&](const xstring& n) { return drop_tab(n); });
 }
 
-// The old name by value: it may be the one that the table itself keeps.
+// The old name is passed by value: it may be the one that the table itself keeps.
 bool db::rename_tab(xstring from, const xstring& to) {
     const tab* table = tab_of(from);
     if (!table || !table->registered || !usable_table_name(to)) return false;
@@ -34,7 +33,7 @@ bool db::rename_tab(xstring from, const xstring& to) {
 
     const bool was_open = table->is_open();
     std::unique_ptr<tab> renamed;
-    // The slot first: repair reads there under which name the directory may be.
+    // The slot first: repair reads from it under which name the directory may be.
     const auto move = [&](u64 slot) {
         if (!meta->rename(slot, to) || !tables.erase(from) ||
             std::rename(path_of(dir, from).data, path_of(dir, to).data) != 0)
@@ -67,8 +66,8 @@ bool db::tab2md(u64 slot, const xstring& name) {
     return insert_tab_at(slot, name);
 }
 
-// The table is never registered, so its end removes its files. Those that a killed process leaves
-// go when the database is opened.
+// The table is never registered, so destroying it removes its files. What a killed process leaves
+// is removed when the database is opened.
 bool db::mem_itd(const xstring& name) {
     std::unique_ptr<tab> table = make_tab(name);
     if (!table) return false;

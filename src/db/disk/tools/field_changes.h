@@ -8,12 +8,12 @@
 //               && column.update_btw_lege(10, 20, 0)   // no row holds 10 to 20 any more
 //               && unit.commit();
 //
-// Each picks the rows that the selection of its name picks (op_type.h), in that order, and changes
-// them one by one. It stops with false at the first one that is refused.
+// Each changes the rows that the selection of the same name picks (op_type.h), in that order, one
+// by one. It returns false at the first one that is refused.
 //
-// Nothing but this column is changed: a deletion puts it out of step with the others of its table.
-// Whoever calls these has the column to himself and owns the unit. What was changed before a
-// refusal is in it as well, until it is dropped.
+// Only this column is changed: a deletion puts it out of step with the others of its table. The
+// caller must own the unit and have exclusive use of the column. Changes made before a refusal stay
+// in the unit until it is dropped.
 
 #pragma once
 
@@ -23,7 +23,7 @@
 
 namespace vor::db::disk {
 
-// What a change answers that had no row to change; selected: what the selection answered.
+// What a change returns if it had no row to change; selected: what the selection returned.
 inline bool done_without_rows(op_type op, bool selected, bool deletes) {
     const selection& s = selection::of_code(op);
     if (s.of == selection::by_value) return s.most != selection::one;
@@ -40,7 +40,7 @@ bool change_picked(const field<T>& column, op_type op, bool deletes, auto change
     return std::all_of(ids.begin(), ids.end(), change);
 }
 
-// The two changes for a selection: its operands as they are declared, then their names.
+// Defines the two changes for a selection: its operands as declared, then their names.
 #define VOR_BEFORE_VALUE(...) __VA_ARGS__ __VA_OPT__(, )
 #define VOR_CHANGES(op, declared, ...)                                                      \
     template <class T>                                                                      \

@@ -1,4 +1,4 @@
-// A column in files: writes it, and replaces its content or that of its index alone.
+// Writes a column to a file, and replaces its content or that of its index alone.
 
 #pragma once
 
@@ -11,8 +11,8 @@
 
 namespace vor::db {
 
-// fill(idx_builder) -> bool adds the entries. False, too, for a direct-mapped index: it holds what
-// the rows do, and nothing else.
+// fill(idx_builder) -> bool adds the entries. Also false for a direct-mapped index, which can only
+// hold what the rows do.
 template <class T>
 bool refill(index<T>& idx, auto fill) {
     disk_adt::node_store* const store = idx.store();
@@ -76,8 +76,8 @@ bool field<T>::import_from(std::FILE* stream) {
     return !std::ferror(stream) && replace(content);
 }
 
-// All rows by ascending ids. False: not all of them could be read or written. Whoever calls it has
-// the column's lock.
+// All rows by ascending ids. False if not all of them could be read or written. The caller must
+// hold the column's lock.
 template <class T>
 bool field<T>::export_to(std::FILE* stream) const {
     return rows.dump(stream);

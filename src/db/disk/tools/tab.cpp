@@ -1,4 +1,4 @@
-// What tab.h offers beside the road of the statements.
+// The parts of tab.h that statements don't use.
 
 #include <mutex>
 

@@ -3,7 +3,7 @@
 //   value files   the values of one column each (value_file.h)
 //   entries       rows of one column with their ids (disk_adt/tools/whole_trees.h), in any order
 //
-// Columns are built beside and put in place like those of a load, so a refusal changes nothing.
+// Columns are built beside the old ones and installed as by a load: a refusal changes nothing.
 
 #include <algorithm>
 
@@ -24,7 +24,7 @@ namespace {
 // The new values of a column, in the order of its rows.
 struct new_values {
     column_builder& built;
-    const id_list* rows = nullptr;  // that the table's other columns have; null: numbered from 1
+    const id_list* rows = nullptr;  // of the table's other columns; null: numbered from 1
     u64 count = 0;
     u64 last_id = 0;
 
@@ -49,7 +49,7 @@ bool read_values(const xstring& path, new_values& to) {
     return values.is_whole();
 }
 
-// Values as they come; rows tells where that of each row is.
+// Reads values as they come; rows says which of them each row has.
 template <class T>
 void read_entries(std::FILE* file, row_order& rows, adt::vector<val>& values) {
     for (field_sv<T> e; std::fread(static_cast<void*>(&e), sizeof e, 1, file) == 1;) {
@@ -107,8 +107,8 @@ bool tab::load_bins(const name_list& names, const adt::vector<xstring>& paths) {
     return built < contents.size ? refuse_content(contents[built]) : install(contents, rows);
 }
 
-// The table's only column may get any rows. Others must keep theirs, or they would be out of step:
-// then there has to be a value for each row.
+// The table's only column may get any rows. With others beside it, it must keep its rows to stay in
+// step: there has to be a value for each.
 bool tab::import_column(const xstring& name, auto give) {
     tab_fd* column = column_at(name);
     if (!is_open() || !column) return false;

@@ -1,4 +1,4 @@
-// Takes finished changes of rows back. Statements don't need this: they drop their commit unit.
+// Undoes finished changes of rows. Statements don't need this: they drop their commit unit.
 
 #include "db/disk/commit_unit.h"
 #include "db/disk/row_order.h"
@@ -27,7 +27,7 @@ bool tab::update_for_trans(const name_list& names, const adt::vector<dataset::co
     if (ids.size && !select_from_id(names, ids, before)) return false;
     before.names = names;
     if (!update(names, values, ids)) return false;
-    // A row that is named again held by then what it had got the time before.
+    // A row that is named twice had, before its second change, the value of the first.
     const row_order rows = in_order(ids);
     for (u64 i = 1; i < rows.size; ++i) {
         if (rows[i].id != rows[i - 1].id) continue;
@@ -49,7 +49,7 @@ bool tab::undo_del(const dataset& saved) {
            (resolve(saved.names, to) && write_back(saved, to, &tab_fd::reinsert));
 }
 
-// Last row first: a row that was saved twice ends with what it held at the beginning.
+// Last row first, so that a row that was saved twice gets back its original value.
 bool tab::write_back(const dataset& saved, const row_target& to, put_cell put) {
     commit_unit unit(owner);
     unit.join(to);

@@ -1,5 +1,5 @@
 // A column value file: values of one type as the column stores them, one after the other. Value k
-// is meant for row k, counted from 1. A piece at the end that is shorter than a value is ignored.
+// is meant for row k, counted from 1. An incomplete value at the end is ignored.
 
 #pragma once
 
@@ -18,7 +18,7 @@ public:
         sound = file.open(path, disk_adt::rec_file::mode::read_only);
     }
 
-    // False behind the last value, and when the file can't be read.
+    // False after the last value, and if the file can't be read.
     bool next(T& v) {
         if (at == block.size && !refill()) return false;
         v = block[at++];
