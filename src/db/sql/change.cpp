@@ -22,7 +22,7 @@ using col = dataset::col;
 
 namespace {
 
-// Rows on their way into a table, which takes many at once faster than one by one.
+// Collects rows for a table, since inserting many at once is faster than one by one.
 class row_batch {
 public:
     explicit row_batch(tab& table, tab::first_rows* first = nullptr) : table(table), first(first) {}
@@ -32,7 +32,7 @@ public:
 
     void add(val value) { values.push_back(std::move(value)); }
 
-    // False: the row has another number of values than there are columns, or rows were refused.
+    // Returns false when the row has the wrong number of values, or rows were refused.
     bool end_row() {
         if (values.size - whole != target.size)
             return util::refuse("%lu values for %lu fields.\n", values.size - whole, target.size);
@@ -40,7 +40,7 @@ public:
         return whole < most * target.size || insert();
     }
 
-    // Everything but the row that has begun.
+    // Inserts all rows but the one that has begun.
     bool insert() {
         if (whole == 0) return true;
         adt::vector<val> begun;
@@ -60,12 +60,12 @@ private:
     tab::first_rows* const first;
     tab::row_target target;
     adt::vector<val> values;
-    u64 whole = 0;  // how many of them belong to rows that have ended
+    u64 whole = 0;  // how many of them belong to complete rows
 };
 
 }  // namespace
 
-// What is gathered isn't in the table yet, so nothing may ask for its now_id() then.
+// Rows collected in `first` aren't in the table yet, so now_id() is refused for them.
 bool insert_values(const node& insert, tab& table, tab::first_rows* first) {
     disk::name_list names;
     row_batch rows(table, first);
@@ -79,7 +79,7 @@ bool insert_values(const node& insert, tab& table, tab::first_rows* first) {
             if (!eval_constant_expr(part, first ? nullptr : &table, nullptr, value)) return false;
             rows.add(std::move(value));
         } else if (is_literal(part, ")")) {
-            // The first one ends the names.
+            // The first ")" ends the names.
             if (!(rows.is_resolved() ? rows.end_row() : rows.resolve(names))) return false;
         }
     }
@@ -88,7 +88,7 @@ bool insert_values(const node& insert, tab& table, tab::first_rows* first) {
 
 namespace {
 
-// Columns that the query has beyond those listed are left out.
+// Ignores columns of the query beyond those listed.
 bool insert_query(disk::db& database, const node& statement, const node& select, tab& table) {
     disk::name_list names;
     for (const node& part : children(statement))

@@ -11,9 +11,9 @@ using disk::op_type;
 
 namespace {
 
-// Up to so many rows are looked at before the index is asked for what it has.
+// The cells of up to this many rows are read before the index is asked.
 util::threshold few_rows{"rows whose cells are looked at anyway", 64, 1};
-// An index hands out so many ids in the time that one row takes.
+// An index returns this many ids in the time it takes to read one cell.
 util::threshold ids_for_a_row{"ids in the time of a cell", 8, 1};
 
 void keep_common(id_list& ids, id_list& with) {
@@ -57,7 +57,7 @@ void comparison::keep(id_list& ids) {
     ids.swap(rest);
 }
 
-// Whether the first of these rows tell that the index would have too many.
+// Whether the index would return too many rows, judging by the first of these.
 bool comparison::matches_many(const id_list& ids) const {
     id_list some;
     adt::vector<val> cells;

@@ -1,6 +1,6 @@
 // A condition of a where clause, with the values that it compares with: a > 5. There are two ways
-// to its rows: find() has the index hand them out, keep() looks at rows that another condition
-// found. race.h chooses.
+// to its rows: find() gets them from the index, keep() tests rows that another condition found.
+// race.h chooses.
 //
 // A new kind of condition is a class here and a line in read_condition.cpp.
 
@@ -25,32 +25,32 @@ public:
 
     virtual ~condition() = default;
 
-    // The ids of its rows, in the order that the condition alone gives them: by value where it is
-    // about a stretch of values or one end of them (a max 3), else ascending. False, and soon, when
-    // there may be more than most; out is of no use then.
+    // Finds the ids of its rows, in the order that this condition alone gives them: by value for a
+    // range of values or one end of them (a max 3), otherwise ascending. Returns false, and
+    // quickly, when there may be more than `most`; out is then unusable.
     virtual bool find(id_list& out, u64 most) = 0;
 
-    // Leaves those of the rows that fulfil it. Their ids must ascend. Unless a class overrides
-    // this, it calls find() for all that do, and looks_at_rows() must be false.
+    // Keeps only the rows that fulfil it. ids must be ascending. The default calls find() for all
+    // that do; a class that uses it must return false from looks_at_rows().
     virtual void keep(id_list& ids);
 
-    // Whether keep() looks at the given rows alone: the fewer they are, the less time it takes.
+    // Whether keep() looks only at the given rows: the fewer they are, the faster it is.
     virtual bool looks_at_rows() const { return true; }
 
-    // Whether find() takes less time for few rows. False: it reads whole columns, as a != 1 does.
+    // Whether find() is faster for few rows. False: it reads whole columns, as a != 1 does.
     virtual bool uses_index() const { return true; }
 
     virtual value_range* as_range() { return nullptr; }
 
-    // By which values find() orders its rows: a > 5 by those of a. Null: by their ids. "a max 3"
-    // has them by value, too, but is no range. As it doesn't look at rows, it always finds them
-    // itself.
+    // The range by whose values find() orders its rows: a > 5 orders them by a. Null: by id. Also
+    // null for "a max 3", which orders by value but is no range: since it doesn't look at rows, it
+    // always finds them itself.
     virtual const value_range* ordered_by() const { return nullptr; }
 };
 
 using condition_ptr = std::unique_ptr<condition>;
 
-// One that compares the cells of a column.
+// Compares the cells of a column.
 class comparison : public condition {
 public:
     // negated: all rows but those that match, as for a != 1 and a not in (1, 2).
@@ -62,7 +62,7 @@ public:
     bool uses_index() const override { return !negated; }
 
 protected:
-    // Both as if it weren't negated.
+    // Both ignore `negated`.
     virtual bool find_matching(id_list& out, u64 most) const = 0;
     virtual bool matches(const val& cell) const = 0;
 
@@ -87,21 +87,21 @@ public:
     // a == 5: its rows come in the order of their ids.
     bool has_one_value() const { return !lo.is_null() && !hi.is_null() && !adt::key_less(lo, hi); }
 
-    // Between which ids all its rows lie, where the values ascend with them: tab::find_stretch.
+    // The ids between which all its rows lie, if the values ascend with the ids: tab::find_stretch.
     bool find_stretch(bool learn, disk::row_stretch& out) const {
         return table.find_stretch(column, within(), learn, out);
     }
-    // For a == 5: it finds only rows with these ids.
+    // For a == 5: only rows with these ids are needed. find() may return others, too.
     void stay_between(const disk::row_stretch& ids) { rows = ids; }
 
     // The first or last of its rows, ascending by value: tab::find_few.
     bool find_few(disk::portion wanted, id_list& out) const;
 
-    // Narrows it to what the other one takes as well. False, without a change, when that is about
-    // another column.
+    // Narrows it to what both ranges have in common. Returns false, without a change, when the
+    // other is on another column.
     bool intersect(const value_range& other);
 
-    // From ascending ids to the order of find().
+    // Puts ascending ids into the order of find().
     void put_in_order(id_list& ids) const;
 
 private:
@@ -109,13 +109,13 @@ private:
     bool matches(const val& cell) const override;
     disk::bounds<val> within() const;
 
-    val lo, hi;  // NULL: open to that side
+    val lo, hi;  // NULL: no limit on that side
     bool above_lo;
     bool below_hi;
     disk::row_stretch rows;
 };
 
-// Ascending, each once.
+// Sorts ascending and removes duplicates.
 void sort_values(adt::vector<val>& values);
 
 // a in (1, 2), a != 1
@@ -132,8 +132,7 @@ private:
     const adt::vector<val> values;
 };
 
-// a in (select b from u): the values of a column that has the same type. Its index is asked for
-// them when rows are looked at.
+// a in (select b from u), with columns of the same type. Rows are tested by the index of b.
 class value_of_column final : public comparison {
 public:
     value_of_column(const tab& table, const xstring& column, const tab& other,
@@ -153,7 +152,7 @@ private:
 // first 10, range 5 8, a max 3
 class numbered final : public condition {
 public:
-    // max_k or min_k of a column, or a range of the table, which has none (op_type.h).
+    // op (op_type.h): max_k or min_k of a column, or range of the table, with an empty column.
     numbered(const tab& table, const xstring& column, disk::op_type op, u64 a, u64 b)
         : table(table), column(column), op(op), a(a), b(b) {}
 

@@ -1,4 +1,4 @@
-// Tables and columns: create, alter, drop, truncate, and the questions about them.
+// Tables and columns: create, alter, drop, truncate, and the statements that describe them.
 
 #include "algorithm/str.h"
 #include "db/disk/column_files.h"
@@ -101,7 +101,7 @@ const tab* table_in(const disk::db& database, const node& select_one) {
 std::unique_ptr<tab> new_table(disk::db& database, const xstring& name) {
     const u64 said = util::lines_said();
     std::unique_ptr<tab> made = database.make_tab(name);
-    // Another session may just be making a table of that name.
+    // Another session may be making a table of that name.
     if (!made && said == util::lines_said())
         util::refuse(disk::usable_table_name(name) ? "exists table named %.*s\n"
                                                    : "a table can't be named '%.*s'.\n",
@@ -109,7 +109,7 @@ std::unique_ptr<tab> new_table(disk::db& database, const xstring& name) {
     return made;
 }
 
-// The table joins the database when it is complete; until then its end removes its files.
+// The table joins the database when it is complete; until then its destructor removes its files.
 bool eval_create(sql& engine, const node& statement, dataset&) {
     const xstring name = fot_name(*child(statement, r_table_name));
     if (name.length > disk::longest_table_name)
@@ -141,7 +141,7 @@ bool eval_drop(sql& engine, const node& statement, dataset&) {
 bool eval_truncate(sql& engine, const node& statement, dataset&) {
     tab* table = table_of(engine.database, statement);
     if (!table) return false;
-    // The second try: the change that was left here has failed.
+    // Second try: the change that the first one left there has failed.
     if (!engine.later)
         return engine.database.journal().is_usable() &&
                util::refuse("the table could not be emptied.\n");

@@ -13,8 +13,8 @@ namespace vor::db::sql {
 
 namespace {
 
-// Among floats at an end of the order, NaN hides the others, and 0 may stand beside -0: which one
-// is shown depends on all rows.
+// Among floats at an end of an order, NaN hides the others, and 0 and -0 are equal: which one is
+// shown depends on all rows.
 bool are_unclear(const tab& table, const xstring& column, const id_list& ids) {
     adt::vector<val> cells;
     if (!types_in(table)(column).is_float()) return false;
@@ -32,7 +32,7 @@ bool end_rows::find(const step_list& steps, id_list& out) {
     return are_enough && !runs_once(where) && (groups ? find_groups(out) : find_extremes(out));
 }
 
-// False when anything else is taken from the rows.
+// False when an expression takes anything but max and min from the rows.
 bool end_rows::add_extremes(const node& part) {
     if (part.type == r_field) return false;
     if (part.type != r_fn_expr) {
@@ -48,7 +48,7 @@ bool end_rows::add_extremes(const node& part) {
     return !(orders[orders.size - 1].by == disk::row_id_name);
 }
 
-// Groups come in the order of their keys; an order behind them may begin with any key.
+// Groups come in the order of their keys; an order after them may begin with any key.
 bool end_rows::add_groups(const step_list& steps) {
     if (steps.empty() || steps.front()->does() != effect::group) return false;
     const step& group = *steps.front();
@@ -84,7 +84,7 @@ bool end_rows::find_extremes(id_list& out) const {
     return true;
 }
 
-// All rows of a value are there when those of another one follow.
+// The rows of a value are complete once rows of another value follow.
 bool end_rows::find_groups(id_list& out) const {
     for (race_rounds few(table); few; few.next()) {
         top_n top = orders[0];

@@ -1,5 +1,5 @@
-// Totals and groups for which the rows at an end of an order are enough: they are looked for from
-// there (order_walk.h).
+// Totals and groups that need only the rows at an end of an order. The search starts at that end
+// (order_walk.h).
 //
 //   select max(a), min(b) from t where c > 5                       the last by a, the first by b
 //   select a, b from t group sum(b) by a order by a desc first 7   those of the last 7 values
@@ -20,7 +20,7 @@ public:
           where(*child(select_one, r_where)) {}
 
     // Finds them, and perhaps others. False when the select and its first steps aren't of this
-    // kind, when a look at all rows takes less time, or after a message, when the where is refused.
+    // kind, when reading all rows is faster or, after a message, when the where is refused.
     bool find(const step_list& steps, id_list& out);
 
 private:

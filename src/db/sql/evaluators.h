@@ -1,8 +1,8 @@
-// What runs the statements. statements.cpp says which function each one needs.
+// The functions that run statements. statements.cpp says which one each needs.
 //
-// An evaluator gets its statement's node and answers whether it succeeded; what it has to say goes
-// to standard output. It takes no lock (statement_locks.h): the tables that its statement names
-// stay as they are, and those it changes belong to it alone.
+// An evaluator gets its statement's node and returns whether it succeeded; messages go to standard
+// output. It takes no lock (statement_locks.h): nobody else changes the tables that its statement
+// names, or uses those that it changes.
 
 #pragma once
 
@@ -20,17 +20,17 @@ struct row_source;
 // ---- select.cpp
 bool eval_select(sql& engine, const node& select, dataset& out);
 
-// select: a select or a select_one. outer: the row that the enclosing statement looks at, or null.
-// found: the rows that it shows, in place of what its where finds. No step may count them, then, as
-// a "first 10" does.
+// select: a select or a select_one node. outer: the current row of the enclosing statement, or
+// null. found: the rows to show, in place of those that its where finds. No step may count rows
+// then, as "first 10" does.
 bool eval_select(disk::db& database, const node& select, dataset& out, const row_scope* outer,
                  const id_list* found = nullptr);
-// Whether a select shows a row for each one that its where finds.
+// Whether a select shows one row for each row that its where finds.
 bool shows_each_row(const node& select, const tab& table, const row_scope* outer);
-// Whether it finds a row: often without looking for the others.
+// Sets `any` to whether the select finds a row, often without looking for the others.
 bool finds_rows(disk::db& database, const node& select, const row_scope* outer, bool& any);
-// The result for the rows of a table that were found; or without a table. some: of its columns only
-// these.
+// Evaluates a select's expressions for rows of a table, or without one. some: only these columns of
+// the result.
 bool select_exprs(const node& exprs, const row_source& rows, dataset& out,
                   const adt::vector<u64>* some = nullptr);
 
@@ -40,7 +40,7 @@ bool eval_update(sql& engine, const node& statement, dataset& out);
 bool eval_delete(sql& engine, const node& statement, dataset& out);
 bool eval_atom_exec(sql& engine, const node& statement, dataset& out);
 
-// The rows of an insert that lists them go into the table, or join the others in first.
+// Inserts the rows that an insert lists into the table or, if `first` isn't null, adds them to it.
 bool insert_values(const node& insert, tab& table, tab::first_rows* first);
 
 // ---- define.cpp
@@ -53,17 +53,17 @@ bool eval_fields_of(sql& engine, const node& statement, dataset& out);
 bool eval_rows_of(sql& engine, const node& statement, dataset& out);
 bool eval_cols_of(sql& engine, const node& statement, dataset& out);
 
-// A table that isn't part of the database yet: db::make_tab. Null, with a line printed, when there
-// can be none of that name.
+// Makes a table that isn't part of the database yet: db::make_tab. Null, after a message, when the
+// name can't be used.
 std::unique_ptr<tab> new_table(disk::db& database, const xstring& name);
 
-// The table that a statement is about. Null, with a line printed, when there is none.
+// The table that a statement names. Null, after a message, when it doesn't exist.
 tab* table_of(const disk::db& database, const node& statement);
-// The same in silence, for a select, which may name none.
+// The same without a message, for a select, which may name none.
 const tab* table_in(const disk::db& database, const node& select_one);
 
 // ---- files.cpp, restore.cpp. backup, load, exec and restore are called without any lock and
-// without a commit unit.
+// without a commit unit, load_csv with the statement lock alone.
 bool eval_import(sql& engine, const node& statement, dataset& out);
 bool eval_load_csv(sql& engine, const node& statement, dataset& out);
 bool eval_save(sql& engine, const node& statement, dataset& out);

@@ -41,7 +41,7 @@ bool is_in_brackets(const xstring& column, const xstring_view& name) {
     return column.length && column.data[0] == '[' && stored_name(column) == name;
 }
 
-// The last column of a name is meant, as later values of a row replace earlier ones.
+// Of columns with the same name the last one is meant: later values replace earlier ones.
 u64 last_index_of(const dataset& set, const xstring_view& name) {
     for (u64 i = set.cols(); i > 0; --i)
         if (set.names[i - 1] == name) return i - 1;
@@ -65,7 +65,7 @@ bool is_logic(col_op op) {
     return op == col_op::lgc_and || op == col_op::lgc_or;
 }
 
-// Whether all are results of comparisons. A row for which one of them decides keeps it as it is.
+// Whether all are results of comparisons. One that decides its row isn't changed by later operands.
 bool are_verdicts(const col& a) {
     return std::all_of(a.values.begin(), a.values.end(), [](const val& v) {
         return v.info() == disk::column_type<u8>::info && u8(v) <= 1;
@@ -86,13 +86,13 @@ bool combine(col_op op, col& a, const col& b, const row_source& rows) {
 
 bool eval(const node& part, const row_source& rows, col& out);
 
-// Operands with operators of one level between them, from left to right.
+// Evaluates operands with operators of one level between them, from left to right.
 bool eval_operators(const node& level, const row_source& rows, col& out) {
     const node* sign_start = nullptr;
     const node* sign_end = nullptr;
     for (const node& part : children(level)) {
         if (part.type == r_igs) continue;
-        if (part.type == r_literal) {  // ">" and "=" are two
+        if (part.type == r_literal) {  // ">=" is two of them
             if (!sign_start) sign_start = &part;
             sign_end = &part;
             continue;
@@ -126,7 +126,7 @@ bool apply_sign(char sign, col& out, bool each) {
     }
 }
 
-// Any number of signs in a row, without a recursion for each.
+// Any number of signs in a row, without recursion.
 bool eval_unary(const node& unary, const row_source& rows, col& out) {
     std::string signs;
     const node* at = &unary;
@@ -146,7 +146,7 @@ bool unknown_field(const xstring& name) {
     return (name == "null" || name == "NULL") && util::refuse("no column takes NULL.\n");
 }
 
-// The table may have it: select name from emp order by pay asc.
+// The table may have it, but not the result: select name from emp order by pay asc.
 bool unknown_in_result(const xstring& name) {
     unknown_field(name);
     return util::refuse("what follows a select sees only what it shows.\n");
@@ -189,7 +189,7 @@ bool eval_field(const node& field, const row_source& rows, col& out) {
     return true;
 }
 
-// What only the rows themselves can tell: their positions, their ids, their table's last id.
+// Functions about the rows themselves: their positions, their ids, their table's last id.
 bool eval_row_fn(const xstring_view& name, const row_source& rows, col& out) {
     if (name == "now_id") {
         if (!rows.table) return util::refuse("now_id() needs a table.\n");
@@ -214,16 +214,16 @@ bool is_constant(const node& part, const row_source& rows) {
     });
 }
 
-// Functions whose result can stand for the values it was made of: f(a, b, c) is f(f(a, b), c).
+// Functions whose result can replace the values it was made of: f(a, b, c) is f(f(a, b), c).
 bool goes_on_from_its_result(const xstring_view& fn) {
     return fn == "sum" || fn == "product" || fn == "min" || fn == "max";
 }
 
 util::threshold block_rows{"rows of a function's block", 8192, 3};
 
-// Such a function over a stored column: a block of rows at a time, so the whole column never stands
-// in memory. Each block begins with the row before it, in whose place stands the result so far: of
-// floats as a double, or it would be rounded each time.
+// Evaluates such a function over a stored column in blocks of rows, so that the whole column is
+// never in memory. Each block begins with the last row of the one before, its value replaced by the
+// result so far: for floats as a double, or it would be rounded each time.
 bool eval_in_blocks(fn_evaluator fn, const xstring& column, const row_source& rows, col& out) {
     disk::val_info type;
     const bool of_floats = rows.table->vi_of(column, type) && type.is_float();
@@ -246,9 +246,9 @@ bool eval_in_blocks(fn_evaluator fn, const xstring& column, const row_source& ro
     return true;
 }
 
-// What is known of a whole table without its cells: count(a), count(1), and by an index max(a) and
-// min(a), which stand at its ends, and count_unique(a). False for anything else. Of floats, NaN
-// would stand at an end, and equals nothing.
+// Totals of a whole table that don't need all its cells: count(a), count(1) and, by an index,
+// count_unique(a) and, at its ends, max(a) and min(a). False for anything else. An index won't do
+// for floats: NaN would be at an end, and equals nothing.
 bool known_total(const node& call, const row_source& rows, val& out) {
     const xstring_view fn = call.first()->text();
     const node* list = child(call, r_arg_lst);
@@ -295,7 +295,7 @@ bool eval_fn(const node& call, const row_source& rows, col& out) {
                 goes_on_from_its_result(name)) {
                 if (!eval_in_blocks(fn, stored, rows, out)) return false;
                 if (!out.values[0].is_null()) return true;
-                out.resize(0);  // a part of the total was too large: the whole may not be
+                out.resize(0);  // a partial total was too large: the whole one may fit
             }
         }
         for (const node& part : children(*list)) {
@@ -315,12 +315,12 @@ bool eval_fn(const node& call, const row_source& rows, col& out) {
     }
     if (empty && rows.rows() == 0 && !(name == "count")) return true;
     const u64 said = util::lines_said();
-    if (fn(out, arguments)) return out.rows() || !rows.unread;  // one without a value needs rows
+    if (fn(out, arguments)) return out.rows() || !rows.unread;  // without a value it needs rows
     return said == util::lines_said() &&
            util::refuse("the function %.*s doesn't take these arguments.\n", name);
 }
 
-// NULL when the literal says more than a value can hold.
+// NULL, after a message, when the literal is too large for a value.
 val eval_literal(const node& constant) {
     val value = eval_constant(constant);
     if (!value.is_null()) return value;

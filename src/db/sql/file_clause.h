@@ -10,14 +10,14 @@ namespace vor::db::sql {
 struct file_clause {
     explicit file_clause(const node& statement);
 
-    // False, with a line about it, for an empty path or separator.
+    // False, after a message, when the path or the separator is empty.
     bool is_named() const;
 
     adt::string::xstring path;
     adt::string::xstring separator = ",";
     bool hex = false;      // csvs: texts as hexadecimal digits
     bool big = false;      // big_csv
-    bool replace = false;  // +=: an existing file may go
+    bool replace = false;  // +=: may overwrite an existing file
 };
 
 }  // namespace vor::db::sql

@@ -1,5 +1,5 @@
-// The SQL dialect. Rules are known by their place in this text (db/sql/rules.h), so new ones go to
-// the end and none is ever taken out.
+// The SQL dialect. Rules are identified by their position in this text (db/sql/rules.h): add new
+// ones at the end, and never remove one.
 
 #include "db/sql/recognise.h"
 #include "db/sql/rules.h"
@@ -171,7 +171,7 @@ constexpr u16 index_of(rule r) {
     return r - cfg_parser::ast_cnt;
 }
 
-// The last four keep their written bodies; nobody looks at the nodes inside.
+// The last four are matched by their written bodies, but get no child nodes: nothing reads them.
 constexpr cfg_parser::recogniser recognisers[] = {
     {index_of(r_uint_bin), eval_uint_bin, "0"},
     {index_of(r_uint_hex), eval_uint_hex, "0"},

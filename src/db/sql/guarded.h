@@ -1,5 +1,5 @@
-// Where a statement's exceptions end: memory that is used up, a lock that fails. The statement has
-// failed then, and the next one can run.
+// Catches the exceptions of a statement: out of memory, a lock that fails. The statement has failed
+// then, and the next one can run.
 
 #pragma once
 

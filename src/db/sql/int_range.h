@@ -21,7 +21,7 @@ struct int_range {
 // All that an integer column can hold.
 int_range range_of(disk::val_info column);
 
-// The whole numbers that compare with v as asked: eq, gt, ge, lt or le.
+// The whole numbers x for which `x op v` is true. op: eq, gt, ge, lt or le.
 int_range matching(disk::op_type op, const disk::val& v);
 
 int_range common(const int_range& a, const int_range& b);

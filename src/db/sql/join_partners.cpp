@@ -19,10 +19,10 @@ using disk::val_info;
 namespace {
 
 util::threshold rows_for_a_search{"rows read in the time of a search", 12, 0};
-constexpr u64 compared_in_a_search = 128;  // rows of which only the columns of an order are read
+constexpr u64 compared_in_a_search = 128;  // rows, of which only the order's columns are read
 
-// For a key that the type can't hold, as 2.5 among integers, these are rows with another one: they
-// are no partners.
+// A key that the type can't hold, as 2.5 among integers, becomes another value, whose rows the join
+// ignores.
 adt::vector<val> values_for(const dataset& rows, u64 key, val_info type) {
     adt::vector<val> values;
     for (const dataset::row& row : rows.lines) {
@@ -33,8 +33,7 @@ adt::vector<val> values_for(const dataset& rows, u64 key, val_info type) {
     return values;
 }
 
-// Where a select has no condition, and nothing but orders behind it, no row matters but the first
-// one of each key.
+// If a select has no condition and only orders follow it, only the first row of each key matters.
 class first_of_each {
 public:
     first_of_each(const node& select, const tab& table, step_list&& steps)
@@ -50,10 +49,10 @@ public:
             shown.add_named(next->part, shown.names.size, columns);
         }
         orders.back()->wanted = {1};
-        return top.by.length != 0;  // none: it is a computed column
+        return top.by.length != 0;  // empty: a computed column
     }
 
-    // compared: so many rows were for it.
+    // compared: counts the rows that were compared.
     bool find(const xstring& column, const adt::vector<val>& keys, id_list& out, u64& compared) {
         id_list some;
         for (const val& key : keys) {
@@ -74,7 +73,7 @@ public:
     }
 
 private:
-    // The columns that the orders name are enough to tell.
+    // Keeps the first row in these orders, reading only the columns that they name.
     bool keep_first(id_list& ids) {
         rows.clear();
         const row_source all{.table = &table, .ids = &ids};
@@ -95,9 +94,9 @@ private:
     dataset rows;
 };
 
-// Whether a step leaves the same rows of a key when those of all others are missing, and can't be
-// refused at one of them. A group does: where the key isn't among its own, no stored column of that
-// name is left, and index_for says no. columns: in front of the step, then behind it.
+// Whether a step leaves the same rows of a key if the rows of all other keys are missing, and can't
+// be refused at one of those. A group does: if the key isn't among its own, no stored column of
+// that name is left, and index_for finds none. columns: before the step, then after it.
 bool suits_each_key(const step& next, result_columns& columns) {
     const effect does = next.does();
     const bool looks_at_all =
@@ -115,9 +114,8 @@ join_partners::join_partners(disk::db& database, const node& clause, const row_s
       database(database),
       outer(outer) {}
 
-// The column whose index finds partners sooner than a look at all rows; without a table: none.
-// Texts beside dates or times are read as such, and one that can't be fails the join: only all rows
-// tell.
+// The column whose index finds partners faster than reading all rows; without a table if there is
+// none. A text compared with dates or times may fail the join, which only reading all rows shows.
 result_columns::column join_partners::index_for(const val_info& key) const {
     const tab* table = table_in(database, select);
     result_columns shown;
@@ -132,10 +130,10 @@ result_columns::column join_partners::index_for(const val_info& key) const {
     return always_compare(key, type) ? shown.columns[at] : result_columns::column();
 }
 
-// At least the first partner of each of these rows.
+// Finds at least the first partner of each of these rows.
 bool join_partners::find(const dataset& rows) {
     const u64 key = column_of(rows.names, mine);
-    // A select in the condition would run each time: the second time is the last one.
+    // A nested select would run each time: the second search takes all rows and is the last.
     const bool ends =
         sought && any_within(select, [](const node& n) { return n.type == r_select; });
     sought += rows.rows();
@@ -163,8 +161,7 @@ bool join_partners::find(const dataset& rows) {
     return eval_select(database, select, partners, outer, &ids);
 }
 
-// Whether the last search found a partner for each of these rows: it did for those that passed a
-// trial.
+// Whether the last search found a partner for each of these rows, as it did if they passed a trial.
 bool join_partners::has_partners_of(const dataset& rows) const {
     const u64 key = column_of(rows.names, mine);
     adt::vector<u64> places;
@@ -178,7 +175,7 @@ bool join_partners::join(dataset& out) {
     u64 key, their_key;
     if (!find_column(out, mine, key) || !find_column(partners, theirs, their_key))
         return util::refuse("behind on, the first name belongs to the rows in front.\n");
-    // Rows without a key, or no rows, have no kind and find nothing anyway.
+    // If all keys are NULL, or there are no rows, there is no kind, and nothing is found anyway.
     const val_info kind = out.kind(key);
     if (!among || (kind.is_valid() && !(among->kind == kind)))
         among.emplace(partners, their_key, kind);

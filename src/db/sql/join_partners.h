@@ -1,8 +1,8 @@
-// "join (select * from u on cust == uid)": each row meets the first one of the other select that
-// has its key.
+// "join (select * from u on cust == uid)": joins each row with the first row of the other select
+// that has its key.
 //
-// Where few rows look for partners, the index of uid finds them, and the other select looks at
-// these alone; else it runs as it stands, once for all rows that will come.
+// If few rows need partners, the index of uid finds them, and the other select reads only these.
+// Otherwise it runs as written, once for all rows to come.
 
 #pragma once
 
@@ -13,7 +13,7 @@
 
 namespace vor::db::sql {
 
-// Whether keys of these types can't be refused: a text beside dates or times may be none.
+// Whether keys of these types can't be refused: a text compared with dates or times may not be one.
 inline bool always_compare(disk::val_info a, disk::val_info b) {
     return !(a.is_string() && b.is_temporal()) && !(a.is_temporal() && b.is_string());
 }
@@ -22,7 +22,7 @@ class join_partners {
 public:
     join_partners(disk::db& database, const node& clause, const row_scope* outer);
 
-    // Extends the rows by their partners. Those without one go.
+    // Extends each row by its partner. Drops rows without one.
     bool join(dataset& out);
 
     const node& select;  // in ( )
@@ -36,9 +36,9 @@ private:
 
     disk::db& database;
     const row_scope* const outer;
-    u64 sought = 0;  // keys that partners were sought for, and what else took as long
+    u64 sought = 0;  // searches so far, one per key, and other work that took as long
     dataset partners;
-    bool are_all = false;  // they are for all rows: the select has run
+    bool are_all = false;  // partners holds the whole result of the select
     std::optional<disk::partner_search> among;
 };
 

@@ -15,7 +15,7 @@ xstring_view between(const char* open, const char* close) {
     return {open + 1, u64(close - open - 1)};
 }
 
-// What the letter behind a backslash means; 0 for x, u and U.
+// What the letter after a backslash means; 0 for x, u and U.
 char control_of(char letter) {
     constexpr char letters[] = "abfnrtv\"'\\";
     constexpr char meanings[] = "\a\b\f\n\r\t\v\"'\\";
@@ -31,7 +31,7 @@ xstring_view raw_content(const xstring_view& piece) {
     return {piece.data + open + 1, piece.length - 2 * open - 2};
 }
 
-// The grammar reads a sign in front as an operator, so there is none in here.
+// There is no sign here: the grammar reads a leading one as an operator.
 val eval_int(const node& integer) {
     u64 value;
     if (!magnitude(*integer.first(), value)) return val();
@@ -49,7 +49,7 @@ val eval_int(const node& integer) {
 }
 
 val eval_flt(const node& number) {
-    const xstring digits(number.text());  // with a NUL behind them
+    const xstring digits(number.text());  // NUL-terminated
     // A float by way of a double would be rounded twice.
     if (has_literal(number, "f")) return val(algorithm::str::to_float(digits.data));
     return val(algorithm::str::to_double(digits.data));
@@ -78,7 +78,7 @@ xstring from_bs(const xstring_view& text) {
             continue;
         }
         const u32 digits = letter == 'x' ? 2 : letter == 'u' ? 4 : 8;
-        if (!letter || left < 2 + digits) {  // a name that has had its escapes replaced: a\b
+        if (!letter || left < 2 + digits) {  // no escape: a\c in a name that has had them replaced
             out.data[used++] = text.data[at++];
             continue;
         }

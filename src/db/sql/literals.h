@@ -1,6 +1,6 @@
 // What names and literals of a statement stand for.
 //
-//   5  0x1f  0b101        u64; with u1, u2, u4 or u8 behind it an integer of that many bytes
+//   5  0x1f  0b101        u64; the suffixes u1, u2, u4 and u8 give an integer of that many bytes
 //   1.5  2e3  1.5f        double; float
 //   true  'x'             u8 1; a text of one character
 //   "ab" "c"  @"(raw)"    texts; pieces side by side are one text
@@ -29,18 +29,18 @@ xstring fot_name(const node& name);
 // The text of a string node.
 xstring eval_str(const node& string);
 
-// The value of a constant node. NULL for an integer from 2^64 on and a text of more than 256 bytes:
-// a statement with one is refused.
+// The value of a constant node. NULL for an integer of 2^64 or more and a text of more than 256
+// bytes: a statement with one is refused.
 disk::val eval_constant(const node& constant);
 
-// The number in a uint_dec, uint_hex or uint_bin node. False from 2^64 on.
+// The number in a uint_dec, uint_hex or uint_bin node. Returns false for 2^64 or more.
 bool magnitude(const node& number, u64& value);
 
-// The decimal number of a uint_dec node, for positions and counts: at most 2^64 - 1.
+// The number in a uint_dec node, for positions and counts. Larger ones become 2^64 - 1.
 u64 eval_count(const node& digits);
 
-// Which of so many rows "first 10", "last 10", "nth 5" or "range 5 8" leaves, in a where or behind
-// a select. They count from 0, and `to` isn't among them: "range 5 8" is {4, 8}.
+// Which rows "first 10", "last 10", "nth 5" or "range 5 8" leaves, in a where or after a select.
+// They count from 0, and `to` is excluded: "range 5 8" is {4, 8}.
 struct positions {
     u64 from, to;
 };

@@ -19,7 +19,7 @@ using column = result_columns::column;
 namespace {
 
 // select * from ticket join (select * from client on client == clid) inner on company == "Koch":
-// first the few clients, then by the index of `client` the tickets that have one of them.
+// finds first the few clients, then their tickets by the index of `client`.
 class having_partner final : public condition {
 public:
     explicit having_partner(narrowing::partners&& those)
@@ -31,14 +31,14 @@ public:
         return (with_key || find_keys(most)) && with_key->find(out, most);
     }
 
-    // Leaves all: the join drops the others just as fast.
+    // Keeps all rows: the join drops the others just as fast.
     void keep(id_list&) override {}
 
 private:
     bool find_keys(u64 most) {
         id_list found;
         adt::vector<val> keys, values;
-        // So many partners have about `most` rows here. More would find too many.
+        // About this many partners have `most` rows here; more would find too many.
         const u64 part = most * their_key.table->rows() / (key.table->rows() + 1);
         if (!partners->find(found, std::min(most, part + 64)) ||
             !their_key.table->select_from_id(their_key.stored, found, keys))
@@ -56,7 +56,7 @@ private:
     std::optional<value_list> with_key;  // once there are few enough partners
 };
 
-// The value of a column's type that equals a constant; NULL when there is none. An integer column
+// A constant as an equal value of the column's type; NULL when there is none. An integer column
 // compares with any number.
 val as_in(const val_info& column, const val& v) {
     if (column.is_integer()) return v.info().is_numeric() ? v : val();
@@ -64,7 +64,7 @@ val as_in(const val_info& column, const val& v) {
     return read == v || dataset::col::is_read_as(v.info(), column) ? read : val();
 }
 
-// The value of a part that is the same for all rows; NULL when it isn't.
+// The value of an expression that is the same for all rows; NULL for any other.
 val constant_in(const node& part) {
     const util::muted quiet;
     val value;
@@ -117,7 +117,7 @@ bool narrowing::add(const node& expr, u64 source, all_of& to) const {
     }
 }
 
-// a > 5 || b == 2: each part must tell something.
+// a > 5 || b == 2: each part must yield a condition.
 bool narrowing::add_any(const node& parts, u64 source, all_of& to) const {
     const tab& table = source ? joined[source - 1].table : this->table;
     auto any = std::make_unique<any_of>(table);
@@ -147,7 +147,7 @@ bool narrowing::add_comparison(const node& comparison, u64 source, all_of& to) c
     return add(*compared, wanted, to);
 }
 
-// starts(a, "x"): from "x" to the last text that begins so
+// starts(a, "x"): from "x" to the last text that begins with it
 bool narrowing::add_beginning(const node& arguments, u64 source, all_of& to) const {
     const node& text = *arguments.first();
     const column* compared = column_in(text, source);
@@ -156,7 +156,7 @@ bool narrowing::add_beginning(const node& arguments, u64 source, all_of& to) con
     const val from = as_in(type, constant_in(next(text, r_expr)));
     if (from.is_null()) return false;
     char last[256];
-    std::memset(last, 0x7f, sizeof last);  // comes behind all others: adt/compare.h
+    std::memset(last, 0x7f, sizeof last);  // sorts after all other bytes: adt/compare.h
     std::memcpy(last, from.text().data, from.text().length);
     const val end = val::from_bytes(type, last, sizeof last);
     return add(*compared, {&from, &end}, to);
@@ -167,7 +167,7 @@ bool narrowing::add(const column& column, const bounds<val>& wanted, all_of& to)
     return true;
 }
 
-// The stored column of a source that a part names, if that is all it does.
+// The stored column of a source, if an expression is nothing but its name; else null.
 const column* narrowing::column_in(const node& part, u64 source) const {
     const u64 at = columns.stored_in(part);
     return at != dataset::npos && columns.columns[at].source == source ? &columns.columns[at]

@@ -1,12 +1,12 @@
-// What follows a select narrows what its where looks for.
+// The steps after a select narrow what its where looks for.
 //
 //   select * from ticket join (select clid, company from client on client == clid)
 //       inner on company == "Koch" && contain(subject, "pump")
 //
-// Only tickets stay whose client is called Koch. The index of company finds that client, and the
-// index of client its tickets, where the steps would look at all. So each step tells which rows it
-// can leave (steps.h), and only among these candidates the where looks for its rows. They may be
-// too many, since the steps run afterwards as ever, but never too few.
+// Only tickets of the client called Koch remain. The index of company finds that client, and the
+// index of client its tickets; the steps would look at all tickets. So each step tells which rows
+// it can keep (steps.h), and the where searches only these candidates. There may be too many, since
+// the steps still run afterwards, but never too few.
 
 #pragma once
 
@@ -21,13 +21,13 @@ namespace vor::db::sql {
 
 class narrowing {
 public:
-    // Rows of another table that fulfil conditions: clients with company == "Koch". A row without a
-    // partner among them doesn't stay.
+    // Rows of another table that fulfil conditions: clients with company == "Koch". Rows without a
+    // partner among them are dropped.
     struct partners {
         explicit partners(const tab& table, const result_columns::join_keys& keys = {})
             : table(table), keys(keys), conditions(std::make_unique<all_of>(table)) {}
 
-        // One more condition: a where, or a part of one. False when it can't be read ahead.
+        // Adds a condition: a where, or a part of one. Returns false when it can't be read ahead.
         bool add(disk::db& database, const node& condition);
 
         const tab& table;
@@ -44,20 +44,20 @@ public:
 
     // ---- What a step tells
 
-    // Only rows for which an expression is true stay. It can't be refused.
+    // Only rows for which expr is true remain. It must be one that can't be refused.
     void only_where(const node& expr);
-    // Only rows with a partner among those stay.
+    // Only rows with a partner among those remain.
     void only_with_partner(partners&& those);
 
-    result_columns columns;        // in front of the next step
+    result_columns columns;        // before the next step
     std::vector<partners> joined;  // one for each join so far: later steps add their conditions
 
-    // What all of them have told; null: nothing.
+    // The conditions that follow from all steps; null if there are none.
     std::unique_ptr<all_of> take();
 
 private:
-    // Adds what an expression tells of the rows of one table. source: as in result_columns::column.
-    // False, without a change, when it is nothing.
+    // Adds the conditions that an expression implies for the rows of one table. source: as in
+    // result_columns::column. Returns false, without a change, when there are none.
     bool add(const node& expr, u64 source, all_of& to) const;
     bool add_any(const node& parts, u64 source, all_of& to) const;
     bool add_comparison(const node& comparison, u64 source, all_of& to) const;
@@ -71,7 +71,7 @@ private:
     std::unique_ptr<all_of> conditions;  // on its rows
 };
 
-// The rows that the steps can leave, by conditions on their table. Null when they tell nothing.
+// Conditions that hold for all rows of the table that the steps can keep; null if there are none.
 std::unique_ptr<all_of> candidates_for(const step_list& steps, const tab& table,
                                        const result_columns& columns);
 

@@ -15,21 +15,21 @@ namespace {
 util::threshold soon_read{"rows that are sooner read than thought about", 64, 1};
 util::threshold far_page{"rows in front of a page that aren't read whole", 256, 1};
 
-// The rows of the where, if the indexes find at once that they are few.
+// Finds the rows of the where if the indexes show at once that there are few.
 bool find_at_once(disk::db& database, const tab& table, const node& where, id_list& out) {
     const node* condition = child(where, r_where_cond);
     const auto conditions = condition ? read_ahead(database, table, *condition) : nullptr;
     return conditions && conditions->find(out, soon_read);
 }
 
-// Of rows in front of a limit leaves those behind it.
+// Keeps only the rows that the limit leaves.
 void keep_limited(const step& limit, id_list& ids) {
     const auto [from, to] = limit.leaves(ids.size);
     std::copy(ids.begin() + from, ids.begin() + to, ids.begin());
     ids.resize(to - from);
 }
 
-// select * from t where a > 5 first 10: no step stands in front of the limit.
+// select * from t where a > 5 first 10: the limit is the first step.
 bool find_limited(disk::db& database, const tab& table, const node& where, const row_scope* outer,
                   const step& limit, id_list& out) {
     if (!child(where, r_where_cond)) {
@@ -48,14 +48,14 @@ bool is_limit(const step_ptr& s) {
     return s->does() == effect::limit;
 }
 
-// Whether a step is likely to drop many rows. A join is when its partners must fulfil a condition.
+// Whether a step is likely to drop many rows. A join is if its partners must fulfil a condition.
 bool drops_rows(const step_ptr& s) {
     const auto is_condition = [](const node& n) { return n.type == r_where_cond; };
     return s->does() == effect::filter || s->does() == effect::distinct ||
            (s->does() == effect::join && any_within(s->part, is_condition));
 }
 
-// The steps in front of the limit. False when there is none, or one of them can't be tried.
+// Adds the steps before the limit. False if there is no limit, or one of them can't be tried.
 bool add_up_to_limit(const step_list& steps, trial& attempt) {
     for (const step_ptr& next : steps) {
         if (!attempt.add(*next)) return false;
@@ -64,8 +64,8 @@ bool add_up_to_limit(const step_list& steps, trial& attempt) {
     return false;
 }
 
-// order by a desc range 5001 5020: when the trial has found 5020 rows, leaves twenty and drops the
-// steps that this spares.
+// order by a desc range 5001 5020: of the 5020 rows that the trial has found, keeps twenty and
+// removes the steps that this completes.
 bool find_page(step_list& steps, trial& attempt, id_list& ids) {
     const auto is_order = [](const step_ptr& s) { return s->does() == effect::order; };
     const auto limit = std::find_if_not(steps.begin(), steps.end(), is_order);
@@ -89,7 +89,7 @@ bool find_needed_rows(disk::db& database, const tab& table, const node& select_o
     };
     if (steps.empty()) return find_all();
     const bool has_limit = std::any_of(steps.begin(), steps.end(), is_limit);
-    // A select that runs for each row of another finds few, mostly: no filter is worth a look.
+    // A select that runs for each row of another usually finds few: trying its filters doesn't pay.
     const bool has_filter = !outer && std::any_of(steps.begin(), steps.end(), drops_rows);
     result_columns shown;
     if (!(has_limit || has_filter) || !shown.read(*child(select_one, r_exprs), table, outer))

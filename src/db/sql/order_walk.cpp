@@ -26,10 +26,10 @@ bool order_walk::find(id_list& out) {
     }
     conditions.find_stretch(false, stretch);
     if (race(out)) return got_all;
-    if (!conditions.uses_index())  // they would read whole columns: a longer walk takes less
+    if (!conditions.uses_index())  // they would read whole columns: a longer walk is faster
         for (u64 most = 4 * top.count; most < race_rounds(table).end; most *= 4)
             if (walk(most, out)) return got_all;
-    // All is read now, unless a column that counts up tells where the rows begin.
+    // All rows are read now, unless a column that counts up from row to row tells where to begin.
     const bool learns = race_rounds(table) && !stretch.is_part();
     if (learns && conditions.find_stretch(true, stretch) && race(out)) return got_all;
     return find_all(out);
@@ -40,7 +40,7 @@ bool order_walk::find_all(id_list& out, u64 most) {
 }
 
 bool order_walk::race(id_list& out) {
-    const bool is_near = stretch.is_part();  // where they begin, some of them are likely to be
+    const bool is_near = stretch.is_part();  // the walk is likely to meet matching rows soon
     for (race_rounds few(table); few; few.next()) {
         const u64 most = is_near ? few.rows : few.rows / 4;  // rows take longer than ids
         const bool may_do = most > top.count;
@@ -51,8 +51,8 @@ bool order_walk::race(id_list& out) {
     return race_rounds(table) && walk_far(out);
 }
 
-// For a "first 5000": the part of some rows that fulfils the conditions tells how far the walk must
-// go. It pays when it meets fewer rows than fulfil them in the whole table.
+// For a "first 5000": the share of some rows that fulfils the conditions tells how far the walk
+// must go. It pays if it meets fewer rows than fulfil them in the whole table.
 bool order_walk::walk_far(id_list& out) {
     const u64 some = std::sqrt(table.rows());
     if (walk(some, out)) return true;
@@ -67,8 +67,8 @@ bool order_walk::walk(u64 most, id_list& out) {
     return true;
 }
 
-// Looks for the top rows among the first `most` on the way. False when others may belong to them;
-// out is of no use then.
+// Looks for the top rows among the first `most` on the way. False when later ones may belong to
+// them; out is then incomplete.
 bool order_walk::look_at(u64 most, id_list& out) {
     out.resize(0);
     if (!top.by.length) return look_without_order(most, out);
@@ -83,7 +83,7 @@ bool order_walk::look_without_order(u64 most, id_list& out) {
         got_all = way.find_few({most, top.descending}, out);
         return got_all || out.size >= top.count;
     }
-    if (const value_range* single = conditions.single_value()) {  // has its rows by their ids, too
+    if (const value_range* single = conditions.single_value()) {  // its rows come by id, too
         value_range same = *single;
         same.stay_between(stretch);
         got_all = same.find_few({most, top.descending}, out);
@@ -98,9 +98,9 @@ bool order_walk::look_without_order(u64 most, id_list& out) {
     return keeps_enough(out) || got_all;
 }
 
-// The walk has stopped at a row with a == 7, and more of them can follow. Of equal rows an order
-// shows those first that the walk meets last (db/val_sort.h): out needs all of them or, when they
-// are many, some from that end. False when the value can't be read.
+// The walk has stopped at a row with a == 7, and more of these may follow. Among equal rows, an
+// order shows first those that the walk meets last (db/val_sort.h): out needs all of them or, if
+// there are many, some from that end. Returns false when the value can't be read.
 bool order_walk::add_equal(u64 most, id_list& out) {
     id_list last, equal, both;
     adt::vector<val> cell;
@@ -112,7 +112,7 @@ bool order_walk::add_equal(u64 most, id_list& out) {
     const bool needs_all = top.keys > 1;  // a second key can put any of them first
     const u64 wanted = needs_all && !tests_rows ? condition::everything : most;
     if (!same.find_few({wanted, !top.descending}, equal)) {
-        find_before(v, most, out);  // without those that it shows last
+        find_before(v, most, out);  // without the equal rows that the order shows last
         if (needs_all) return true;
         // where b > 5: the last ones by b
         if (result_order && result_order != fulfilled && !result_order->has_one_value()) {
@@ -126,7 +126,7 @@ bool order_walk::add_equal(u64 most, id_list& out) {
     return true;
 }
 
-// The rows that the walk meets before it comes to a value.
+// The rows that the walk meets before those with the value v.
 void order_walk::find_before(const val& v, u64 most, id_list& out) const {
     value_range before = way;
     before.intersect({table, top.by,
@@ -135,8 +135,7 @@ void order_walk::find_before(const val& v, u64 most, id_list& out) const {
     before.find_few({most, top.descending}, out);
 }
 
-// Leaves the rows that fulfil the conditions, in the order of their ids. Answers whether they are
-// enough.
+// Keeps the rows that fulfil the conditions, sorted by id. Returns whether they are enough.
 bool order_walk::keeps_enough(id_list& ids) {
     disk_adt::sort_ids(ids);
     conditions.keep_by_others(fulfilled, ids);

@@ -1,9 +1,9 @@
-// Where only the first rows of an order are wanted, a walk in that order races with the conditions.
+// If only the first rows of an order are wanted, a walk in that order races with the conditions.
 //
 //   where a > 5 && b == 2 order by a asc first 10
 //
-// The way of this walk is a > 5, from the smallest a on, and it tests the rows there for b == 2. It
-// wins when ten of the first rows on its way pass. When b == 2 is rare, the index of b wins.
+// The walk's way is through the rows with a > 5, from the smallest a on. It tests each for b == 2,
+// and wins if ten of the first rows pass. If b == 2 is rare, the index of b wins.
 
 #pragma once
 
@@ -15,9 +15,9 @@ class order_walk {
 public:
     order_walk(const tab& table, all_of& conditions, const top_n& top);
 
-    // Finds the top rows, and perhaps others. Answers whether no row is missing. They come as the
-    // conditions alone give them; when the only one is about the column of the order, perhaps by
-    // their ids.
+    // Finds the top rows, and perhaps others. Returns whether these are all that fulfil the
+    // conditions. They come in the order that the conditions alone give them or, if the only one is
+    // on the column of the order, perhaps by id.
     bool find(id_list& out);
 
 private:
@@ -38,8 +38,8 @@ private:
     const value_range* const fulfilled;     // a > 5: all rows on the way fulfil it; or null
     const value_range way;                  // the same, or all values of the column
     const bool tests_rows;                  // there are other conditions: b == 2
-    disk::row_stretch stretch;              // holds all rows that fulfil the conditions
-    bool got_all = true;                    // no row is missing among those found last
+    disk::row_stretch stretch;              // all rows that fulfil the conditions lie in it
+    bool got_all = true;                    // the last result has all rows that fulfil them
 };
 
 }  // namespace vor::db::sql

@@ -31,7 +31,7 @@ bool partner_order::find(disk::portion partners, id_list& out) const {
             std::reverse(first.begin(), first.end());
             std::reverse(values.begin(), values.end());
         }
-        // With the last partner all others of the same year: any of their rows may be the next one.
+        // Takes all partners of the same year as the last one: any of their rows may come next.
         u64 count = partners.most;
         while (count < first.size && adt::order<val>::cmp(values[count - 1], values[count]) == 0)
             ++count;
@@ -42,7 +42,7 @@ bool partner_order::find(disk::portion partners, id_list& out) const {
     return false;
 }
 
-// False, too, where other partners have the same keys: a row could belong to one of them.
+// False, too, when other partners have the same keys: a row could belong to one of those.
 bool partner_order::find_rows(const id_list& partners, id_list& out) const {
     const auto& [mine, theirs] = keys;
     adt::vector<val> values;

@@ -2,7 +2,7 @@
 //
 //   select * from play join (select * from track on track == tid) order by year desc first 10
 //
-// The index of year tells which tracks come first, that of `track` who plays them.
+// The index of year tells which tracks come first, the index of `track` which plays have them.
 
 #pragma once
 
@@ -17,8 +17,8 @@ struct partner_order {
 
     bool is_usable() const;  // the columns are stored, and the keys have one type
 
-    // The rows of the first so many partners, or of more of them, by their ids. False when a look
-    // at all rows takes less time.
+    // Finds the rows of the wanted partners, and perhaps of more, sorted by id. Returns false when
+    // reading all rows is faster.
     bool find(disk::portion partners, id_list& out) const;
 
 private:

@@ -50,16 +50,16 @@ bool all_of::find(id_list& out, u64 most) {
     if (most == everything && (parts.size > 1 || candidates)) {
         for (race_rounds few(table); few; few.next())
             if (find_few(few.rows)) return true;
-        // What follows costs far more for each row than its id does.
+        // What the statement does next costs far more per row than finding its id.
         if (candidates && find_few(table.rows() / 4)) return true;
-        // Whatever a == 1 finds takes less than the whole table, which a != 1 needs.
+        // However many rows a == 1 finds, that is faster than a != 1, which reads the whole column.
         if (one_round(out, table.rows() + 1)) return true;
     }
     if (parts.size == 0) return table.all_id(out), true;
     return one_round(out, most);
 }
 
-// The first condition always has less than everything.
+// With `everything` for most, the first condition always succeeds.
 bool all_of::one_round(id_list& out, u64 most) {
     for (const condition_ptr& part : parts) {
         if (!part->find(out, most)) continue;
@@ -145,7 +145,7 @@ void keep_in_order(condition& wanted, id_list& ids) {
 
 namespace {
 
-// Mostly a look at the newest rows will do.
+// Looking at the newest rows is usually enough.
 bool finds_any(const tab& table, condition& part) {
     id_list some;
     table.find_range_id(disk::op_type::last_k, disk::val(u64{first_round}), disk::val(u64{0}),
@@ -194,9 +194,9 @@ bool any_of::looks_at_rows() const {
     return look_at_rows(parts);
 }
 
-// Rows that only one of them finds come in its order, those of several in that of their ids.
+// If only one part finds rows, they come in its order, otherwise in id order.
 const value_range* any_of::ordered_by() const {
-    // Each is asked once: in deep parentheses every level would double the work.
+    // Each is asked once: in nested parentheses every level would double the work.
     adt::vector<const value_range*> orders;
     for (const condition_ptr& part : parts) orders.push_back(part->ordered_by());
     const auto is_order = [](const value_range* by) { return by && !by->has_one_value(); };

@@ -1,9 +1,8 @@
-// Which of several conditions finds the rows: where city == "x" && day == "2024-02-29".
+// Chooses which of several conditions finds the rows: where city == "x" && day == "2024-02-29".
 //
-// Conditions that must all hold race: the index of each may hand out 64 rows, then 256, ever more,
-// until one has no more. Say there are 200 rows of that day: the other condition looks at these. So
-// a chain costs what its strictest condition does, and nobody needs to know beforehand which one
-// that is.
+// Conditions that must all hold race: the index of each may return 64 rows, then 256, and so on,
+// until one has no more. If 200 rows have that day, the other condition only tests these. So a
+// chain costs what its most selective condition does, without knowing in advance which one that is.
 
 #pragma once
 
@@ -11,8 +10,8 @@
 
 namespace vor::db::sql {
 
-// How many rows each condition may have in a round: 64, 256, 1024 ... It ends at a sixteenth of the
-// table, since a longer race would cost more than finding all rows of each.
+// The most rows a condition may have in a round: 64, 256, 1024 ... The race ends at a sixteenth of
+// the table, since a longer one would cost more than finding all rows of each condition.
 struct race_rounds {
     explicit race_rounds(const tab& table);
 
@@ -32,19 +31,19 @@ public:
     void add(all_of&& others);
     u64 size() const { return parts.size; }
 
-    // Finds the rows now, in place of its conditions. Answers whether there are any.
+    // Finds the rows now, and keeps them in place of the conditions. Returns whether there are any.
     bool settle();
 
     bool find(id_list& out, u64 most = everything) override;
     bool looks_at_rows() const override;
     bool uses_index() const override;
     void keep(id_list& ids) override { keep_by_others(nullptr, ids); }
-    // Without asking `fulfilled`, which all of these rows fulfil.
+    // The same without testing `fulfilled`, which all of these rows fulfil.
     void keep_by_others(const condition* fulfilled, id_list& ids);
 
-    // The ids between which all its rows lie, where a condition is on a column that counts up from
-    // row to row, as the days of orders do. learn: whether one does may be looked up, which takes
-    // long. False when none is known to.
+    // The range of ids that holds all its rows, if a condition is on a column whose values ascend
+    // from row to row, like order dates. learn: may read a whole column to find out whether they
+    // do, which is slow. False when no such column is known.
     bool find_stretch(bool learn, disk::row_stretch& out) const;
 
     // Its range on a column; null when there is none.
@@ -53,10 +52,11 @@ public:
     const value_range* single_value() const;
     const value_range* ordered_by() const override;
 
-    // From now on no rows are needed but the candidates (where.h). They find the rows where that is
-    // faster, and change nothing else. Conditions that count rows, as `first 10`, ignore them.
+    // From now on only the candidates (where.h) are needed. They find the rows where that is
+    // faster, and change nothing else. Conditions that count rows, like `first 10`, ignore them.
     void look_among(all_of& candidates);
-    // Its rows among the candidates if these are at most so many; else false, and soon.
+    // Finds its rows among the candidates. False without look_among or, after little work, if there
+    // are more than `most` candidates.
     bool find_candidates(id_list& out, u64 most);
 
 private:
@@ -64,7 +64,7 @@ private:
 
     const tab& table;
     adt::vector<condition_ptr> parts;
-    bool is_chain = false;  // of several, even if they became one range: its rows come by their ids
+    bool is_chain = false;  // had several, even if merged into one range: rows come in id order
     all_of* candidates = nullptr;
 };
 
@@ -83,17 +83,17 @@ public:
 private:
     const tab& table;
     adt::vector<condition_ptr> parts;
-    // When one of them had too many rows, those in front aren't asked again: in deep parentheses
+    // When one part has too many rows, those before it aren't searched again: in nested parentheses
     // each level would double the work.
-    u64 asked = 0;         // so many of them,
-    id_list found_before;  // and their rows
+    u64 asked = 0;         // the number of parts searched
+    id_list found_before;  // their rows
 };
 
-// Leaves those of the rows that fulfil the condition, in the order they have.
+// Keeps the rows that fulfil the condition, without changing their order.
 void keep_in_order(condition& wanted, id_list& ids);
 
-// Combines what two lists hold, then what another two do, then four with four: thousands of them
-// would copy a single list too often.
+// Merges lists in pairs, then the results in pairs, and so on: merging thousands of lists into a
+// single one would copy it too often.
 class united_ids {
 public:
     void add(id_list&& found);

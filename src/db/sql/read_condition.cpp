@@ -39,7 +39,7 @@ bool has_order(const column& c) {
 }
 
 // What a condition compares with: distinct values of the column's type in ascending order. For an
-// integer column they stay as they are written, since 300 is no u08 and 1.5 no integer.
+// integer column they stay as written, since 300 is not a u8 and 1.5 not an integer.
 using operands = adt::vector<val>;
 
 // False when one of them can't be compared with the column.
@@ -55,9 +55,8 @@ bool prepare(const column& c, operands& values) {
     return true;
 }
 
-// Which one of several values a comparison that fits any or all of them depends on. An integer
-// is neither below nor above NaN, which comes last: it fits no such comparison. Null: nothing
-// fits.
+// The value that decides a comparison with any or all of several. An integer is neither below nor
+// above NaN, which is sorted last, so no such comparison with it holds. Null: no row can match.
 const val* decisive(const column& c, const operands& values, quantifier q, bool below) {
     u64 count = values.size;
     const val& last = values[count - 1];
@@ -99,8 +98,8 @@ private:
         return table.vi_of(c.name, c.type) || util::refuse("not exists field named %.*s\n", c.name);
     }
 
-    // Adds the value of a constant, or those that a nested select finds. NULL compares with
-    // nothing, so it fails the condition.
+    // Adds the value of a constant, or those that a nested select finds. A NULL among them refuses
+    // the condition, as nothing compares with it.
     bool add_operands(const node& part, operands& out) {
         if (part.type == r_constant_expr) {
             val value;
@@ -141,7 +140,7 @@ private:
         return std::make_unique<value_range>(table, c.name, disk::bounds<val>{&lo, &hi});
     }
 
-    // Rows that have one of the values, or the others.
+    // Rows that have one of the values or, when negated, the other rows.
     condition_ptr equal_to(const column& c, operands&& values, bool negated) const {
         if (values.size == 1 && !negated && !(c.name == disk::row_id_name))
             return within(c, {&values[0], &values[0]});
@@ -210,8 +209,8 @@ private:
         return true;
     }
 
-    // All values of a column with the same type: none has to be read beforehand, and none is
-    // refused.
+    // For a in (select b from t), where both columns have the same type: no value has to be read
+    // beforehand, and none is refused.
     condition_ptr in_column(const column& c, const node& select, bool negated) const {
         const node& first = *select.first();
         const tab* other = table_in(database, first);

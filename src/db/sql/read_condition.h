@@ -1,5 +1,4 @@
-// From the text of a condition to what it asks of a row: its column, and its operands as values of
-// the column's type.
+// Turns the text of a condition into its test of a row: a column, and operands of its type.
 
 #pragma once
 
@@ -14,15 +13,16 @@ struct condition_reader {
     const tab& table;
     const row_scope* outer;
 
-    // A where_pri_expr without brackets. Runs the nested select that it may have. Null, after a
+    // Reads a where_pri_expr without brackets, and runs its nested select, if any. Null, after a
     // message, when something is wrong with it.
     condition_ptr read(const node& condition) const;
 
-    // The same before it is certain that it matters: nothing is said and no select runs. Null when
-    // one would have to, too.
+    // The same before it is certain that the condition matters: prints nothing and runs no select.
+    // Null also when a select would have to run.
     condition_ptr read_ahead(const node& condition) const;
 
-    // Rows with such values in a column. They are of its type; for an integer any numbers will do.
+    // Rows whose value in a column is within bounds. The bounds have the column's type; for an
+    // integer column any numbers will do.
     condition_ptr within(const xstring& column, const disk::bounds<val>& wanted) const;
 };
 

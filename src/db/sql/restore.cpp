@@ -1,8 +1,7 @@
-// restore: the tables of a backup in place of all that the database holds. load: the tables of a
-// script beside what it holds.
+// restore: replaces all tables of the database by those of a backup. load: adds those of a script.
 //
-// They are made in a second database in its directory, then they take their places. Until that
-// moment the database stays as it is, whatever fails.
+// The new tables are made in a second database, inside the directory of this one, and then put in
+// place. Until then the database stays as it is, whatever fails.
 
 #include <functional>
 #include <mutex>
@@ -22,7 +21,7 @@ namespace vor::db::sql {
 
 namespace {
 
-// A script is called after its table: the name in hexadecimal, "_" and more.
+// The name of a script begins with that of its table in hexadecimal, followed by "_".
 bool read_table_name(const xstring& script, xstring& table) {
     const i64 end = algorithm::str::find_first(script, "_");
     if (end < 0) return util::refuse("tar file not include valid table files.\n");
@@ -32,7 +31,7 @@ bool read_table_name(const xstring& script, xstring& table) {
            util::refuse("tar file not include valid table's name.\n");
 }
 
-// Nothing has to survive a kill here, so one unit holds all that a script does.
+// Nothing here has to survive a killed process, so one commit unit covers the whole script.
 template <class Run>
 bool run_script(disk::db& database, Run run) {
     disk::commit_unit unit(database);
@@ -40,7 +39,7 @@ bool run_script(disk::db& database, Run run) {
     return run(engine) && unit.commit();
 }
 
-// The unpacked backup stands in a file without a name, on the database's disk.
+// The backup is unpacked into an unnamed file on the database's disk.
 bool make_tables(disk::db& database, const xstring& backup) {
     util::new_file archive;
     if (!archive.open_unnamed(database.path())) return util::report_errno(database.path());
@@ -60,11 +59,11 @@ bool make_tables(disk::db& database, const xstring& backup) {
 
 using work_on = std::function<bool(disk::db& fresh)>;
 
-// A second database, which make fills and take puts to use, alone.
+// Makes a second database: `make` fills it, `take` puts it to use while no other statement runs.
 bool make_beside(disk::db& database, const work_on& make, const work_on& take) {
     if (!database.journal().is_usable()) return false;
-    // Two at a time would build in the same directory. A script may load or restore another one:
-    // that is this thread again, with another database.
+    // Two at a time would build in the same directory. Recursive, as a script may itself load or
+    // restore: then this thread comes here again, with another database.
     static std::recursive_mutex making;
     const std::scoped_lock hold(making);
 
@@ -97,8 +96,8 @@ bool eval_restore(sql& engine, const node& statement, dataset&) {
         [&](disk::db& fresh) { return database.exchange_with(fresh); });
 }
 
-// The script says itself which tables it makes: they come whole or not at all. When it comes to
-// another statement, it is about the tables that are there: it runs among them, from its beginning.
+// The script itself says which tables it makes: all of them are added, or none. If it does anything
+// else, it is meant for the existing tables: it then runs on these, from its beginning.
 bool eval_load(sql& engine, const node& statement, dataset&) {
     constexpr u64 longest_name = 256;
     disk::db& database = engine.database;

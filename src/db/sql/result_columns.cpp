@@ -70,7 +70,7 @@ bool result_columns::agree_on(const node& part, const result_columns& there) con
     return are_all && !any_within(part, means_other);
 }
 
-// One with exactly this name would come before one in brackets.
+// A column with exactly this name would take precedence over one in brackets.
 u64 result_columns::index_of(const node& name) const {
     const u64 at = column_of(names, name);
     return are_all || (at != dataset::npos && names[at] == fot_name(name)) ? at : dataset::npos;

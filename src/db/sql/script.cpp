@@ -24,9 +24,9 @@ using algorithm::cfg_parser::syntax_tree;
 namespace {
 
 constexpr u32 max_nested_scripts = 16;  // a script can run itself
-// Bytes of inserts that are worth building new files for.
+// Inserts of this many bytes are worth building new files for.
 util::threshold many_rows{"bytes of many inserts", 256 << 10, 1};
-// A table can be larger than the memory, and so can the script that makes it again.
+// A table can be larger than the memory, and so can the script that recreates it.
 util::threshold most_in_memory{"bytes of a script in memory", 16 << 20, 1};
 
 }  // namespace
@@ -73,15 +73,15 @@ xstring_view line_at(const char* at, const char* end) {
 
 }  // namespace
 
-// Inserts into a table that has had no row yet: those from here on go in together, and now is what
-// follows them. False when they must run one by one, up to now: nothing has been changed. Between
-// the locks somebody else may insert rows, but not change columns or drop the table.
+// For a table that has never had a row: the inserts from `now` on go in together, and `now` moves
+// to what follows them. False, with nothing changed, when those up to the new `now` must run one by
+// one. Between the locks others may insert rows, but not change columns or drop the table.
 bool sql::insert_first_rows(script_part& now, const char* end) {
     const char* const start = now.start;
     const node* name = now.filled();
     if (!name || u64(end - start) < many_rows) return false;
     const xstring_view written = name->text();
-    const util::muted quiet;  // what is refused will be told when the rows go in one by one
+    const util::muted quiet;  // refusals are reported when the rows go in one by one
     return guarded([&] {
         const std::shared_lock columns_stay(tmt);
         tab* const table = database.tab_of(fot_name(*name));
@@ -102,8 +102,8 @@ bool sql::insert_first_rows(script_part& now, const char* end) {
     });
 }
 
-// "delete from t where id = 5;" begins with a whole statement that deletes every row. So a
-// statement without a ";" of its own runs only when another one, or nothing, follows it.
+// "delete from t where id = 5;" is mistyped, but begins with a valid statement that deletes every
+// row. So a statement without a ";" of its own runs only when another one, or nothing, follows it.
 bool sql::exec_from_str(const xstring_view& script) {
     static thread_local u32 nested = 0;
     if (script.length == 0) return util::refuse("the script is empty.\n");
@@ -119,7 +119,7 @@ bool sql::exec_from_str(const xstring_view& script) {
     script_part* now = &parts[0];
     script_part* next = &parts[1];
     now->parse(script.data, end);
-    const char* one_by_one = script.data;  // up to here
+    const char* one_by_one = script.data;  // inserts before this run one by one
     u64 refused = 0;
     while (now->start != end) {
         if (now->start >= one_by_one) {
@@ -156,7 +156,7 @@ bool sql::exec_from_path(const xstring& path) {
     struct stat file;
     const bool is_long = ::stat(path.data, &file) == 0 && u64(file.st_size) > most_in_memory;
     xstring text;
-    util::new_file copy;  // somebody may change the file meanwhile
+    util::new_file copy;  // the original may change meanwhile
     if (is_long ? !util::copy_file(path, database.path(), copy) : !util::read_file(path, text))
         return util::refuse("open file '%.*s' failed\n", path);
     const xstring_view script = is_long ? copy.content() : xstring_view(text);

@@ -1,4 +1,4 @@
-// select: rows of one table and expressions over them, then the steps behind it.
+// select: rows of one table and expressions over them, then the steps after it.
 
 #include <algorithm>
 
@@ -18,7 +18,7 @@ using col = dataset::col;
 
 namespace {
 
-// Row j gets value j of each column, NULL from a shorter one, and the id of the last.
+// Row r gets value r of each column, NULL from a shorter one, and its id from the last column.
 void assemble(adt::vector<col>& columns, dataset& out) {
     u64 rows = 0;
     for (const col& column : columns) rows = column.rows() > rows ? column.rows() : rows;
@@ -32,8 +32,8 @@ void assemble(adt::vector<col>& columns, dataset& out) {
     }
 }
 
-// What the whole table's totals are enough for: select max(a) + 1, count(b). False for anything
-// else, and after a message about what is refused whatever the rows hold.
+// Handles selects that need only totals of the whole table: select max(a) + 1, count(b). False for
+// any other and, after a message, for one that is refused whatever the rows hold.
 bool eval_totals(const node& exprs, const tab& table, const row_scope* outer, dataset& out) {
     if (table.rows() == 0) return false;
     const row_source unread{.table = &table, .unread = true, .scope = outer};
@@ -51,8 +51,8 @@ bool eval_totals(const node& exprs, const tab& table, const row_scope* outer, da
     return true;
 }
 
-// Behind a group or project nothing is left but what these name. So of "select *" they need the
-// columns that are named up to there. False: all are needed.
+// A group or project leaves only the columns that it names. So of "select *" only those named up to
+// there are needed. False: all are needed.
 bool find_named(const node& exprs, const tab& table, const step_list& steps,
                 adt::vector<u64>& out) {
     const auto needs_others = [](const step_ptr& s) {
@@ -69,7 +69,7 @@ bool find_named(const node& exprs, const tab& table, const step_list& steps,
     return out.size != 0;
 }
 
-// The first step on a whole table, where an index knows what it leaves.
+// Runs the first step on a whole table, if an index has its result.
 bool run_first_by_index(const tab& table, const node& exprs, step_list& steps, dataset& out) {
     if (steps.empty() || leave_few(steps, table, exprs) ||
         !steps.front()->run_by_index(table, exprs, out))
@@ -78,7 +78,7 @@ bool run_first_by_index(const tab& table, const node& exprs, step_list& steps, d
     return true;
 }
 
-// A select in front of its steps, and perhaps the first of these.
+// Evaluates a select without its steps, or with the first of them.
 bool eval_first(disk::db& database, const node& select_one, step_list& steps, dataset& out,
                 const row_scope* outer, const id_list* found) {
     out.clear();
@@ -130,8 +130,8 @@ bool select_exprs(const node& exprs, const row_source& rows, dataset& out,
     }
     if (stored.size == out.cols()) return rows.table->select_from_id(stored, *rows.ids, out);
 
-    // What needs no column is there without any row. Where a condition found none, only a count
-    // makes one.
+    // An expression without columns has a value even without rows. When a condition found none,
+    // only a count makes a result row.
     bool is_empty = rows.table && rows.rows() == 0;
     adt::vector<col> columns;
     columns.reserve_exact(shown.size);
@@ -145,14 +145,14 @@ bool select_exprs(const node& exprs, const row_source& rows, dataset& out,
     return true;
 }
 
-// A table that it makes joins the database when nothing can fail any more.
+// A table that it makes is added to the database when nothing can fail any more.
 bool eval_select(disk::db& database, const node& select, dataset& out, const row_scope* outer,
                  const id_list* found) {
     const node& first = select.type == r_select_one ? select : *select.first();
     step_list steps = steps_of(database, select, outer);
     if (!eval_first(database, first, steps, out, outer, found)) return false;
     std::unique_ptr<tab> made;
-    for (; !steps.empty(); steps.pop_front()) {  // what a join has read goes with it
+    for (; !steps.empty(); steps.pop_front()) {  // this also frees what a join has read
         step& next = *steps.front();
         if (!next.run(out, next.wanted)) return false;
         if (std::unique_ptr<tab> table = next.take_table()) made = std::move(table);

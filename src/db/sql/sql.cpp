@@ -29,19 +29,19 @@ std::atomic<bool> sql::ending = false;
 
 namespace {
 
-// Only after such a statement it pays to look for memory that the system could have back.
+// Only after a statement this long is it worth looking for memory to return to the system.
 constexpr std::chrono::milliseconds long_time(200);
 
-// In a syntax tree whose memory doesn't stay for the next statement: a server has thousands of
-// sessions.
+// A syntax tree with room for this many isn't kept: a server has thousands of sessions.
 constexpr u64 many_nodes = 1000;
 
-// The journal is written out while no statement changes anything; others read on. When one does,
-// this can wait, but not for ever. changed: how long the statement that has ended was changing a
-// table. It doesn't wait for one that takes far longer, which writes the journal out when it ends
-// itself. For others it waits: where long ones always overlap, the journal would fill the disk.
-// A refused statement may need what is interrupted, and on a busy server somebody always uses the
-// database: so it waits for them.
+// Resumes what a failure has interrupted, when nothing else uses the database. On a busy server
+// something always does, so after a refusal, which the interruption may have caused, this waits.
+//
+// Then flushes a long journal while no statement changes anything; others may read. If one does,
+// the flush can be put off, but not for ever, or long changes that always overlap would let the
+// journal fill the disk. changed: how long the last statement was changing a table. This waits a
+// few times as long for others; one that takes longer flushes the journal itself when it ends.
 void tidy_up(disk::db& database, fair_lock::clock::duration changed = {},
              bool was_refused = false) {
     if (database.is_interrupted()) {
@@ -97,7 +97,7 @@ bool sql::execute(const node& tree, dataset& out) {
         const disk_adt::damage_watch damage;
         const bool done = guarded([&] { return run(statement, needs, out); });
         if (!done && said == util::lines_said()) {
-            // The file was named when it was met for the first time.
+            // The file was named when the damage was first found.
             if (damage.met())
                 util::refuse("a damaged file keeps rows from being found.\n");
             else
@@ -113,8 +113,8 @@ bool sql::execute(const node& tree, dataset& out) {
     });
 }
 
-// A large change that the evaluator has left runs with fewer locks. When it fails, as for a repeat
-// in a unique column, the statement runs once more and changes row by row, which tells why.
+// A large change that the evaluator has left runs with fewer locks. If it fails, as for a duplicate
+// in a unique column, the statement runs again and changes row by row, which reports the reason.
 bool sql::run(const node& statement, access needs, dataset& out) {
     std::unique_ptr<disk::large_change> change;
     for (const bool may_wait : {true, false}) {

@@ -28,7 +28,7 @@ using disk::dataset;
 
 enum class access : u8;
 
-// One thread at a time uses an engine object; any number of them work on one database.
+// Only one thread at a time may use an engine object; any number of engines can share a database.
 class sql : public statement_text {
 public:
     enum class after_failure : u8 { go_on, stop };
@@ -41,8 +41,8 @@ public:
     // changed. Only an import and a script keep what they had done before that.
     bool execute(const xstring_view& text, dataset& out);
 
-    // Runs statement after statement, each with its own locks and commit unit. One that fails is
-    // reported; false when the text is empty, a part of it is no statement or a failure stopped it.
+    // Runs a script, each statement with its own locks and commit unit. Reports those that fail.
+    // False when the text is empty, part of it is not a statement or a failure stopped it.
     bool exec_from_str(const xstring_view& script);
     bool exec_from_path(const xstring& path);  // false also for a file it can't read
 
@@ -50,21 +50,21 @@ public:
     // (db/sql/statement_locks.h).
     static util::fair_lock tmt;
 
-    // The process ends: statements that still wait for their locks fail.
+    // Set when the process ends: statements that still wait for their locks fail.
     static std::atomic<bool> ending;
 
     disk::db& database;
 
-    // Set: a script may only make tables and fill them. Another statement ends it, without a word,
-    // and clears this.
+    // When set, a script may only make tables and fill them. Any other statement ends it, without a
+    // message, and clears this.
     bool only_makes_tables = false;
 
-    // How long the last statement had its locks (db/sql/statement_locks.h). Of a new session nobody
-    // knows that its statements are short.
+    // How long the last statement held its locks (db/sql/statement_locks.h). A new session's
+    // statements can't be assumed to be short.
     util::fair_lock::clock::duration held_locks = util::fair_lock::a_moment;
 
-    // Where the evaluator of a statement may leave a change that needs fewer locks. Null: it must
-    // be made at once. run() sets this for each statement.
+    // Where a statement's evaluator may leave a change that needs fewer locks. Null: the change
+    // must be made at once. run() sets this for each statement.
     std::unique_ptr<disk::large_change>* later = nullptr;
 
 private:

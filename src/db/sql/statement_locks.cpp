@@ -31,7 +31,7 @@ bool find_tables(const disk::db& database, const node& part, table_list& out, xs
     return complete;
 }
 
-// False, always: there may be more soon.
+// Always false, since more tables may appear.
 bool all_tables(const disk::db& database, table_list& out) {
     disk::name_list names;
     database.tables_name(names);
@@ -71,7 +71,7 @@ void statement_locks::take(disk::db& database, const node& statement, access nee
         return;
     }
 
-    // Tables may appear until joining is locked, which comes last: then this begins again.
+    // Until `joining` is locked, which comes last, tables may appear: then this starts again.
     for (u64 locked = ~u64{0};;) {
         table_list tables;
         xstring missing;

@@ -1,22 +1,22 @@
-// All locks of one statement, taken once, before it runs. Evaluators lock nothing.
+// All locks of one statement, acquired once, before it runs. Evaluators lock nothing.
 //
 // They nest in this order:
 //   1. sql::tmt: exclusive for what closes the files of columns (drop, alter) and while the tables
-//      of a backup or script take their places, shared for all else;
-//      (here tab::building, by whoever makes new files beside a table's columns; a large change,
-//      which has the table already, only tries;)
-//   2. the database's: shared. Exclusive when all tables are exchanged, and when nobody is there
-//      for what a failure has interrupted;
-//   3. the tables', in the order of their names: exclusive for those that the statement changes,
-//      shared for those it reads;
-//   4. the one of changes: shared for who changes or makes a table. Exclusive, for a moment, to
-//      write out the journal and to put new files in place;
-//   5. the one for tables that join the database: exclusive when one does, shared for a backup and
-//      for who names a table that doesn't exist, as none may appear while the statement runs.
-//   (6. the columns': the table operations take these themselves.)
+//      of a backup or script are put in place, shared for everything else;
+//      (here tab::building, to build new files beside a table's columns; a large change, which
+//      already has the table's lock, only tries to acquire it;)
+//   2. db::lock: shared. Exclusive while all tables are exchanged, and to resume what a failure has
+//      interrupted, when nothing else uses the database;
+//   3. tab::lock, in the order of the tables' names: exclusive for tables that the statement
+//      changes, shared for those it reads;
+//   4. db::changing: shared to change or make a table. Exclusive, for a moment, to write out the
+//      journal and to put new files in place;
+//   5. db::joining: exclusive to add a table to the database, shared for a backup and for a
+//      statement that names a missing table, as none may appear while it runs.
+//   (6. the columns' locks: the table operations acquire these themselves.)
 //
-// How long a statement will have them isn't known. Most sessions send statements like their last
-// one again and again, so it is taken for as long as that one.
+// How long a statement will hold them isn't known in advance. Most sessions keep sending similar
+// statements, so the time that the last one took is assumed.
 
 #pragma once
 
@@ -38,19 +38,19 @@ class statement_locks {
 public:
     using clock = util::fair_lock::clock;
 
-    // held: how long the session's last statement had its locks; at the end, how long this one had.
+    // held: how long the session's last statement held its locks; the destructor stores this one's.
     statement_locks(disk::db& database, const node& statement, access needs, clock::duration& held);
     ~statement_locks() { held = clock::now() - since; }
     statement_locks(const statement_locks&) = delete;
     statement_locks& operator=(const statement_locks&) = delete;
 
-    // False, with a line about it: the database is closed, or the statement makes a table from one
-    // that doesn't exist.
+    // False, after a message: the database is closed, a table can't be used, or the statement makes
+    // a table from one that doesn't exist.
     explicit operator bool() const { return good; }
 
-    // For a large change, which is what is left to do: those of tables and all before them stay.
-    // Answers whether others may read the changed table meanwhile. Not when the statement has read
-    // one that comes behind it: the change would wait for who has come in and waits for that.
+    // For a large change, the only work left: releases the locks after those of tables. Returns
+    // whether others may read the changed table meanwhile. Not if the statement has read a table
+    // that comes after it: a new reader could wait for that one, and the change for the reader.
     bool keep_tables();
 
 private:
@@ -62,9 +62,9 @@ private:
     shared share(util::fair_lock& lock) const;
 
     clock::duration& held;
-    clock::time_point since;  // it has them
+    clock::time_point since;  // when it got the locks
     bool good = false;
-    bool reads_behind = false;  // a table that comes behind one it changes
+    bool reads_behind = false;  // a table that comes after one it changes
 
     // Released from the last to the first.
     shared running;

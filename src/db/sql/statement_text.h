@@ -1,5 +1,5 @@
-// Looking at statement text without running it, for editors that colour, complete or reformat it.
-// Nothing in this system does; the functions are defined in db/sql/tools/statement_text.cpp.
+// Inspects statement text without running it, for editors that highlight, complete or reformat it.
+// The programs here don't need it; it is defined in db/sql/tools/statement_text.cpp.
 //
 //   syntax_tree tree;
 //   u32 end = sql::parse_only(text, length, tree);       // tree.root(): null without a statement
@@ -7,8 +7,8 @@
 //   sql::tokenize(tokens, tree.root());
 //   u16 type = sql::type_of_idx(tokens, offset, text, path);
 //
-// A token is a top-most comment, name, constant or literal; blanks are none. For is_rkw and its
-// like hand type_of_idx the trees themselves as tokens: the path then begins at the statement.
+// A token is a topmost comment, name, constant or literal; blanks aren't tokens. For is_rkw, is_wkw
+// and is_postkw, give type_of_idx whole trees as tokens: the path then begins at the statement.
 
 #pragma once
 
@@ -25,43 +25,42 @@ using node_list = adt::vector<const node*>;
 struct statement_text {
     using syntax_tree = algorithm::cfg_parser::syntax_tree;
 
-    // Returns where the tree ends; without one, the farthest place that failed to match.
+    // Returns the offset where the tree ends or, without a tree, the farthest that failed to match.
     static u32 parse_only(const char* text, u64 length, syntax_tree& tree);
-    // Statement after statement, as far as they parse. Returns the bytes that the trees cover.
+    // Parses statement after statement until one fails. Returns how many bytes the trees cover.
     static u32 parse_only(const char* text, u64 length, adt::vector<syntax_tree>& trees);
 
-    // Everything below takes null for a tree that there isn't.
+    // Everything below accepts null for a missing tree.
     static void cout_ast(const node* tree);
     static void tokenize(node_list& tokens, const node* tree);
     static void tokenize_with_parent(node_list& tokens, const node* tree,
                                      adt::vector<algorithm::cfg_parser::ast_offset>& offsets);
 
-    // The tree's text with each gap as one blank, or as one line feed where it held one and
-    // one_line isn't set. Gaps with comments stay as they are, unless no_comments is set.
+    // The tree's text with each gap reduced to a blank, or to a line feed if it contained one and
+    // one_line isn't set. Gaps with comments are kept, unless no_comments is set.
     static xstring format(const node* tree, bool no_comments, bool one_line);
-    // The tree's text with other texts for nodes of one type.
+    // The tree's text with nodes of one type replaced: texts maps their old text to the new one.
     static xstring replace_ast(const node* tree, u16 type,
                                const adt::map<xstring_view, xstring>& texts);
 
-    // False when the rows of a select don't stand one to one for table rows.
+    // False when the rows of a select don't correspond one to one to table rows.
     static bool can_update(const node* tree);
     static bool can_update(const node_list& path);
 
     // Index of the last of tokens[low .. high] that ends before the offset, or -1.
     static i64 nearest_end_pos(const node* const* tokens, i64 low, i64 high, const char* text,
                                u64 offset);
-    // The kind of token at the offset and the nodes from there down to it; all ones when there is
-    // none.
+    // The type of the token at the offset; all ones when there is none. Adds the nodes down to it,
+    // from the one in tokens on, to path.
     static u16 type_of_idx(const node_list& tokens, u64 offset, const char* text, node_list& path);
 
-    // What a type or a character is, and what stands at the offset that type_of_idx filled the path
-    // for.
+    // Classify a node type, a character, or the text at the offset whose path type_of_idx found.
     static u16 keyword_type() { return r_literal; }
     static bool is_keyword(u16 node_type) { return node_type == r_literal; }
     static bool is_keyword(const node_list& path, u64 offset, const char* text);
     static bool is_operator(char c);
     static bool is_operator(const node_list& path, u64 offset, const char* text);
-    // The first word of what reads, of what writes, and of what follows a select.
+    // The first word of a part that reads, of one that writes, and of a step after a select.
     static bool is_rkw(const node_list& path, u64 offset, const char* text);
     static bool is_wkw(const node_list& path, u64 offset, const char* text);
     static bool is_postkw(const node_list& path, u64 offset, const char* text);

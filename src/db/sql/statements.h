@@ -12,11 +12,11 @@ class sql;
 enum class access : u8 {
     refused,  // no such statement, or an into where no table can be made
     none,     // takes locks itself
-    tables,   // shared, but for those that a statement within it changes
+    tables,   // shared, except for those that a statement within it changes
     change,   // the one that it changes exclusive, others shared
     make,     // tables shared, and it makes one
     all,      // every table shared
-    columns,  // only that no column comes or goes
+    columns,  // only keeps columns from being added or dropped
     alone,    // tmt exclusive
 };
 
@@ -24,7 +24,7 @@ access access_of(const node& statement);
 // Whether a part is a statement that changes the table it names.
 bool changes_table(const node& part);
 
-// Runs the statement, which has its locks. False: it was refused or failed.
+// Runs the statement, whose locks the caller holds. False: it was refused or failed.
 bool evaluate(sql& engine, const node& statement, disk::dataset& out);
 
 }  // namespace vor::db::sql

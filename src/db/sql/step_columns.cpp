@@ -20,7 +20,7 @@ public:
     using step::step;
 
     effect does() const override { return effect::project; }
-    bool never_fails(const result_columns&) const final { return true; }  // change_columns tells
+    bool never_fails(const result_columns&) const final { return true; }  // change_columns checks
     bool narrow(narrowing& to) const final { return change_columns(to.columns); }
 };
 

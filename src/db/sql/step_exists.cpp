@@ -20,8 +20,8 @@ namespace {
 
 util::threshold rows_for_a_run{"rows read in the time of a nested search", 24, 10000};
 
-// The conditions on a table when all of them must hold; else null. Not with a select in them: its
-// names may be those of the row around it.
+// The conditions on a table if all of them must hold; else null. Null also for random ones and for
+// those with a select, whose names may be those of the enclosing row.
 const node* conditions_of(const node& select_one) {
     const node* where = child(*child(select_one, r_where), r_where_cond);
     const bool are_all = where && where->first()->single() && !runs_once(*where);
@@ -42,8 +42,8 @@ public:
     effect does() const override { return effect::filter; }
     bool is_slow() const override { return true; }
 
-    // Rows for which the nested select finds something, or with "not" nothing; never one for which
-    // it fails. Ends when those wanted are found.
+    // Keeps the rows for which the nested select finds something or, with "not", nothing; never one
+    // for which it fails. Stops when those wanted are found.
     bool run(dataset& set, disk::portion needed) override {
         adt::vector<u64> kept;
         const u64 said = util::lines_said();
@@ -62,8 +62,8 @@ public:
         return true;
     }
 
-    // exists (select * from u where k == a && b > 5): a join on a == k would leave these rows.
-    // "not exists" tells nothing itself, but lets later steps tell theirs.
+    // exists (select * from u where k == a && b > 5) leaves the same rows as a join on a == k. A
+    // "not exists" says nothing itself, but lets later steps do so.
     bool narrow(narrowing& to) const override {
         const node& one = *select.first();
         const node* conditions = table ? conditions_of(one) : nullptr;
@@ -80,7 +80,7 @@ public:
     }
 
 private:
-    // As finds_rows, for a row with which at least so many are still to come.
+    // Like finds_rows. coming: at least so many rows will be asked for, this one included.
     bool ask(const row_scope& row, u64 coming, bool& found) {
         if (asked++ + coming > few) read_values(row);
         const disk::val* key = among ? find_in(&row, name) : nullptr;
@@ -89,8 +89,8 @@ private:
         return true;
     }
 
-    // For up to so many rows, the select runs sooner than the values are read. Where no other
-    // condition leaves most of these out, for up to twice as many.
+    // Up to this many rows, running the select for each is faster than reading the values. Twice as
+    // many if there is no other condition, which would leave most values out.
     u64 most_runs() const {
         const node* conditions = conditions_of(*select.first());
         const u64 rows = table->rows() / rows_for_a_run;
@@ -103,7 +103,7 @@ private:
     }
 
     // exists (select * from u where k == a && b > 5) asks whether a is one of the values that k has
-    // where b > 5. When many rows ask, these are read, and the select needn't run for each.
+    // where b > 5. For many rows these are read once, and the select needn't run for each.
     void read_values(const row_scope& row) {
         few = everything;
         const node* conditions = conditions_of(*select.first());
@@ -145,14 +145,14 @@ private:
     const bool has_any = !has_literal(part, "not");
     const node& select = *child(part, r_select);
     const tab* const table = table_in(database, *select.first());
-    bool has_told = false;  // why the select fails, or one in it: the same for all rows
-    u64 asked = 0;          // for so many rows
-    // For more than these, the values are read.
+    bool has_told = false;  // told why the select, or one in it, fails: the same for all rows
+    u64 asked = 0;          // for this many rows
+    // Above this many rows, the values are read.
     u64 few = table ? most_runs() : everything;
     xstring name;                          // of a, in k == a
     disk::val_info type;                   // of k
     adt::vector<disk::val> values;         // of k
-    std::optional<disk::key_table> among;  // finds one of them; none: the select runs for each row
+    std::optional<disk::key_table> among;  // finds one of them; unset: the select runs for each row
 };
 
 }  // namespace

@@ -58,8 +58,7 @@ public:
         return true;
     }
 
-    // A block of rows at once, which takes a quarter of the time, or where that doesn't work row by
-    // row.
+    // Tests blocks of rows, which takes a quarter of the time, or single rows where that fails.
     bool run(dataset& set, disk::portion) override {
         constexpr u64 block_rows = 1024;
         const bool in_blocks = suits_each(condition);
@@ -85,8 +84,8 @@ private:
     const node& condition = *child(part, r_expr);
 };
 
-// adj: each row beside the one before it, whether that stays or not. all_each: beside every one
-// that stayed before it.
+// adj compares each row with the one before it, whether that stays or not; all_each with every
+// earlier row that stays.
 class comparing_filter final : public step {
 public:
     using step::step;
@@ -117,7 +116,7 @@ public:
     using step::step;
 
     effect does() const override { return effect::distinct; }
-    // Whoever drops one of several equal rows drops all.
+    // A later step that drops one of several equal rows drops all of them.
     bool narrow(narrowing&) const override { return true; }
 
     // Of equal rows the first stays. Rows with a NULL or NaN equal nothing.
@@ -133,9 +132,8 @@ public:
         return true;
     }
 
-    // An index has equal values side by side and the first row of each in front, so leaps from
-    // value to value find these. Also when all values differ, that takes less time than comparing
-    // them.
+    // In an index equal values are adjacent, the first row of each in front, so skipping from value
+    // to value finds these rows. Even if all values differ, that is faster than comparing them.
     bool run_by_index(const disk::tab& table, const node& exprs, dataset& out) const override {
         result_columns shown;
         disk::name_list column;
@@ -159,9 +157,9 @@ public:
     effect does() const override { return effect::limit; }
     positions leaves(u64 rows) const override { return positions_of(part, rows); }
 
-    // The first k for "first k", "nth k" and "range i k", the last k for "last k". In front of a
-    // "first 0" the steps run all the same. No table has so many rows that a few times as many
-    // exceed 64 bits.
+    // The first k for "first k", "nth k" and "range i k", the last k for "last k". Steps before a
+    // "first 0" run as usual. A limit of 2^56 rows, which no table has, counts as none, so that a
+    // few times a limit fits in 64 bits.
     disk::portion wants() const override {
         constexpr u64 all = u64{1} << 56;
         const auto [from, to] = leaves(everything);

@@ -18,15 +18,15 @@ using disk::val;
 
 namespace {
 
-// The first row of each value of a column, ascending by value, and how many rows have it: its index
-// has them side by side. False when it has other rows than the table: a file is damaged.
+// The first row of each value of a column, ascending by value, and how many rows have it: they are
+// adjacent in its index. False when that has other rows than the table: a file is damaged.
 bool count_each(const tab& table, const xstring& column, id_list& firsts,
                 adt::vector<u64>& counts) {
     id_list all, rows;
     if (!table.find_id(column, disk::op_type::one_each, {}, {}, firsts) || !table.all_id(all) ||
         !table.find_few(column, {}, {}, rows) || rows.size != all.size)
         return false;
-    if (firsts.size == rows.size) firsts = rows;  // those of a unique column come by their ids
+    if (firsts.size == rows.size) firsts = rows;  // those of a unique column came in id order
     u64* from = rows.begin();
     for (u64 i = 1; i <= firsts.size; ++i) {
         u64* const to = i < firsts.size ? std::find(from, rows.end(), firsts[i]) : rows.end();
@@ -47,7 +47,7 @@ public:
         return sure_total(total, columns.types()).is_valid();
     }
 
-    // Behind it only its keys can be named: whoever drops one drops all rows that have it.
+    // Later steps can narrow only by its keys: one that drops a key drops all rows that have it.
     bool narrow(narrowing& to) const override {
         return never_fails(to.columns) && change_columns(to.columns);
     }
@@ -94,7 +94,7 @@ public:
         return true;
     }
 
-    // "group count(a) by b": the index of b has counted them. Of floats, each NaN would be a value.
+    // "group count(a) by b": the index of b has the counts. Of floats, each NaN would be a value.
     bool run_by_index(const tab& table, const node& exprs, dataset& out) const override {
         const node* call = only(*total.first(), r_fn_expr);
         const bool counts_rows = call && call->first()->text() == "count";

@@ -35,8 +35,8 @@ public:
         return a.is_valid() && (b.is_valid() || a.is_numeric()) && always_compare(a, b);
     }
 
-    // Only rows with a partner stay. Whatever is done to the partners, they are rows of their table
-    // that fulfil its where.
+    // Only rows with a partner stay. Whatever steps the other select has, partners are rows of its
+    // table that fulfil its where.
     bool narrow(narrowing& to) const override {
         if (!never_fails(to.columns) || !change_columns(to.columns) || !to.columns.are_all)
             return false;
@@ -48,7 +48,7 @@ public:
     }
 
 private:
-    // What the partners show; nothing where that isn't certain.
+    // The columns of the partners; none when they aren't certain.
     const result_columns& shown() const {
         if (cached) return *cached;
         result_columns columns;
@@ -66,7 +66,7 @@ private:
         return key == dataset::npos ? result_columns::column() : shown().columns[key];
     }
 
-    join_partners partners{database, part, outer};  // what it has read serves the next run
+    join_partners partners{database, part, outer};  // keeps what it has read for the next run
     mutable std::optional<result_columns> cached;
 };
 

@@ -16,7 +16,7 @@ class new_table_step final : public step {
 public:
     using step::step;
 
-    // Without rows there is nothing to make.
+    // Without rows, no table is made.
     bool run(dataset& set, disk::portion) override {
         if (set.cols() == 0) return util::refuse("a table needs a column.\n");
         if (set.empty()) return true;
@@ -39,7 +39,7 @@ class file_step final : public step {
 public:
     using step::step;
 
-    // The file has the names that an import looks for; the answer keeps its own.
+    // The file gets the column names that an import looks for; the result keeps its own.
     bool run(dataset& set, disk::portion) override {
         const file_clause file(part);
         if (damage.met() || !file.is_named()) return false;

@@ -29,13 +29,13 @@ step_ptr make(const step::context& in) {
     return nullptr;
 }
 
-// Below what the grammar has around it.
+// The step's own node, inside those that the grammar puts around it.
 const node& step_in(const node& part) {
     const node& inner = part.type == r_dataset_post ? *part.first() : part;
     return inner.type == r_filter ? *inner.first() : inner;
 }
 
-// A "first 10" behind project or rename might as well stand in front, where it saves more work.
+// A "first 10" after a project or rename can as well run before it, where it saves more work.
 void add(step_list& steps, step_ptr next) {
     auto at = steps.end();
     if (next->does() == effect::limit)
@@ -53,7 +53,7 @@ step_list steps_of(disk::db& database, const node& select, const row_scope* oute
         if (part.type == r_into_expr) continue;
         if (step_ptr next = make({database, outer, step_in(part)})) add(out, std::move(next));
     }
-    // It takes what all steps of the first part leave.
+    // An into stores what all steps of the first part leave.
     if (const node* into = child(select, r_into_expr))
         add(out, into_step({database, outer, *into}));
     return out;

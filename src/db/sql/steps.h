@@ -1,12 +1,12 @@
-// What follows a select, read once and from left to right. Each step changes the result set in
+// The steps after a select, parsed once and run from left to right. Each changes the result set in
 // place:
 //
 //   select * from o  join (select * from u on cust == uid)  inner on city == "x"  first 10
 //                    effect::join                           effect::filter        effect::limit
 //
-// Each kind of step is a class, with a row in steps.cpp. It also tells beforehand what it will do,
-// so that a select reads only the rows and columns that are needed (needed_rows.h). One that tells
-// nothing runs on all of them.
+// Each kind of step is a class, with a row in steps.cpp. It also says in advance what it will do,
+// so that a select reads only the rows and columns needed (needed_rows.h). A step that says nothing
+// runs on all of them.
 
 #pragma once
 
@@ -27,17 +27,17 @@ class narrowing;
 struct result_columns;
 struct row_scope;
 
-// What a step makes of the rows in front of it.
+// What a step does to the rows before it.
 enum class effect : u8 {
-    project,    // all stay in their order, with fewer columns or other names: a rename, too
-    recompute,  // all stay in their order and get new values
-    order,      // all stay, by the keys that its part names
-    filter,     // each is looked at alone; those that stay keep their order
-    join,       // the same, and those that stay get the columns of a partner
-    distinct,   // of equal rows the first one stays
-    limit,      // "first 10", "last 10", "nth 5", "range 5 8": it counts them and looks at none
+    project,    // keeps all in order, with fewer columns or other names: a rename, too
+    recompute,  // keeps all in order, with new values
+    order,      // keeps all, sorted by the keys that its part names
+    filter,     // tests each on its own; those that stay keep their order
+    join,       // the same, and adds a partner's columns to those that stay
+    distinct,   // keeps the first of equal rows
+    limit,      // "first 10", "last 10", "nth 5", "range 5 8": counts them without reading any
     group,      // one row for each value of its keys, in their order
-    other,      // anything else: nothing can be told beforehand
+    other,      // anything else: nothing is known in advance
 };
 
 class step {
@@ -55,59 +55,59 @@ public:
     step(const step&) = delete;
     step& operator=(const step&) = delete;
 
-    // needed: so many of the rows that it leaves; the others may be missing. False: the statement
-    // is refused. It may run several times, on other rows.
+    // needed: which of the rows it leaves are needed; the others may be missing. False: the
+    // statement is refused. May be called several times, with different rows.
     virtual bool run(dataset& set, disk::portion needed) = 0;
 
-    // The table that it has made, for whoever lets it join the database.
+    // The table that it has made, for the caller to add to the database.
     virtual std::unique_ptr<disk::tab> take_table() { return nullptr; }
 
-    // ---- What it tells beforehand
+    // ---- What it says in advance
 
     virtual effect does() const { return effect::other; }
 
-    // How many rows it wants from the step in front of it: "range 5 8" wants the first 8.
+    // Which rows it wants from the step before it: "range 5 8" wants the first 8.
     virtual disk::portion wants() const { return {}; }
 
-    // A limit: which of so many rows it leaves.
+    // For a limit: which of this many rows it leaves.
     virtual positions leaves(u64 rows) const { return {0, rows}; }
 
-    // Does to the columns what run() will do. False when that isn't certain, or when new values
-    // could be refused or depend on other rows.
+    // Changes the columns as run() will. False when that isn't certain, or when new values could be
+    // refused or depend on other rows.
     virtual bool change_columns(result_columns&) const { return does() != effect::other; }
 
-    // Whether no row with such columns can have the statement refused.
+    // Whether no row with these columns can cause the statement to be refused.
     virtual bool never_fails(const result_columns&) const { return false; }
 
-    // Whether none but the columns that it names are left.
+    // Whether it leaves only the columns that it names.
     virtual bool leaves_named() const { return false; }
 
-    // Whether it takes so long for each row that it should come behind other filters.
+    // Whether it is so slow for each row that it should run after other filters.
     virtual bool is_slow() const { return false; }
 
-    // Tells which rows it can leave, so that the select looks for no others. False when the steps
-    // behind it must not tell theirs: this one may be refused at a row, or print something about
-    // it, and that must not get lost because a later one would drop that row.
+    // Says which rows it can keep, so that the select looks for no others. False when later steps
+    // must not do so: this one may be refused at a row, or print something about it, and that must
+    // not get lost because a later step would drop the row.
     virtual bool narrow(narrowing&) const { return false; }
 
-    // The result for a whole table, of which the select shows these expressions, when an index has
-    // it: "select * from t group count(a) by b". Else false, without a change.
+    // Makes the result for a whole table, of which the select shows these expressions, if an index
+    // has it: "select * from t group count(a) by b". Otherwise returns false and changes nothing.
     virtual bool run_by_index(const disk::tab&, const node&, dataset&) const { return false; }
 
     disk::db& database;
     const row_scope* const outer;
     const node& part;
-    disk::portion wanted = {};  // of the rows that it leaves: what the next step wants()
+    disk::portion wanted = {};  // of the rows that it leaves: wants() of the next step
 };
 
 using step_ptr = std::unique_ptr<step>;
 using step_list = std::list<step_ptr>;
 
-// Those of a select, or of a select_one within another. Of "project a first 10" the limit comes
+// The steps of a select, or of a select_one within another. Of "project a first 10" the limit comes
 // first.
 step_list steps_of(disk::db& database, const node& select, const row_scope* outer);
 
-// ---- The kinds, each in the file that is named after it or its next of kin: step_order.cpp
+// ---- The kinds, each in the file named after it or after a related one: step_order.cpp
 
 using make_step = step_ptr(const step::context& in);
 make_step order_step;

@@ -25,7 +25,7 @@ constexpr xstring_view row_functions[] = {VOR_ROW_FN_LIST(VOR_NAME)};
 
 bool is_row_function(const node& call) {
     const xstring_view name = call.first()->text();
-    if (name == "reg_match") {  // has as many rows as its texts, whatever its patterns have
+    if (name == "reg_match") {  // has one value for each text, however many patterns there are
         const node* list = child(call, r_arg_lst);
         return list && !list->single() && only(next(*list->first(), r_expr), r_constant);
     }
@@ -33,8 +33,9 @@ bool is_row_function(const node& call) {
     return std::find(std::begin(row_functions), end, name) != end;
 }
 
-// All that is known of a part is an example of its values, which is refused wherever one of them
-// is: so a text reads as no date. A constant is its own. Without a row, the part may be refused.
+// A part is represented by an example of its values that is refused wherever any of them is: an
+// example text, say, is not a date. A constant is its own example. An example without a row means
+// that the part may be refused.
 col example(const val& v) {
     col out;
     if (!v.is_null()) out.add(dataset::no_row, v);
@@ -68,7 +69,7 @@ col of_sign(const node& unary, const type_finder& types) {
     return col::eval(op, out) ? example_of(out.kind()) : col();
 }
 
-// All operators of a level refuse the same, but for + and -.
+// All operators of a level refuse the same operands, except + and -.
 col_op operator_like(const node& level, const node& sign) {
     switch (level.type) {
         case r_lgc_or_expr:
@@ -117,7 +118,7 @@ col example_of(const node& part, const type_finder& types) {
             return example_of(types(fot_name(part)));
         case r_fn_expr:
             return of_call(part, types);
-        case r_expr:  // perhaps with a name behind it
+        case r_expr:  // an alias may follow
             return example_of(*part.first(), types);
     }
     if (part.single()) return example_of(*part.first(), types);

@@ -21,7 +21,7 @@ namespace {
 constexpr u64 most_expected = 12;
 constexpr u64 longest_quote = 24;
 
-// What users know the rules by. An empty word: not worth a mention.
+// What messages call the rules. An empty word: not worth mentioning.
 constexpr struct {
     rule type;
     xstring_view word;
@@ -61,7 +61,7 @@ bool is_word(char c) {
     return algorithm::str::is_alphet(c) || algorithm::str::is_digit(c) || c == '_';
 }
 
-// The word at a place, or the signs up to the next blank or word.
+// The word at a position, or the signs up to the next blank or word.
 xstring_view standing_at(const char* at, const char* end) {
     const bool word = at != end && is_word(*at);
     const char* to =
@@ -69,10 +69,10 @@ xstring_view standing_at(const char* at, const char* end) {
     return algorithm::beginning({at, u64(to - at)}, longest_quote);
 }
 
-// What people write who come from elsewhere, and what stands in its place here.
+// What users of other SQL dialects write, and what to write here instead.
 constexpr struct {
     xstring_view found, expected, hint;
-    xstring_view behind = "";  // only behind this word
+    xstring_view behind = "";  // only after this word
 } habits[] = {
     {"=", "==", "equality is =="},
     {"and", "&&", "and is &&"},
@@ -91,7 +91,7 @@ constexpr struct {
     {"join", "on", "a join has no inner in front: join (select * from u on id == uid)", "inner"},
     {"values", "(", "an insert names its columns: insert into t (a, b) values (1, 2)"},
     {"exists", "==", "exists stands behind all conditions, without && or where in front of it"},
-    // Whatever was found behind these words. Most were read as a column's name.
+    // Whatever was found after these words. Most were read as a column's name.
     {"", "==", "exists stands behind all conditions, without && or where in front of it", "exists"},
     {"", "==", "unequal is !=, and not stands only in front of in and exists", "not"},
     {"", "(", "the other table is a select: join (select * from u on id == uid)", "join"},
@@ -102,10 +102,10 @@ constexpr struct {
     {"", ";", "the word column is left out", "column"},
 };
 
-// What the second line of a statement begins with, where it may have one.
+// What the later lines of a statement begin with, where it may have several.
 constexpr xstring_view later_lines[] = {"from", "where", "order", "group", "join", "values", ")"};
 
-// Whether a word or sign stands there, whatever follows it: = in ="x" and =-1, but not in =<.
+// Whether a text begins with a word or sign, whatever follows: = in ="x" and =-1, but not in =<.
 bool begins(const xstring_view& found, const xstring_view& word) {
     if (!algorithm::str::starts_with(found, word)) return false;
     if (found.length == word.length) return true;
@@ -113,7 +113,7 @@ bool begins(const xstring_view& found, const xstring_view& word) {
     return !is_word(next) && !std::strchr("<>=", next);
 }
 
-// The word that ends at a place.
+// The word that ends at a position.
 xstring_view word_before(const xstring_view& text, const char* end) {
     const char* at = end;
     while (at != text.data && is_word(at[-1])) --at;
@@ -131,7 +131,7 @@ xstring hint(const xstring_view& text, const char* at, const xstring_view& found
     const auto expects = [&](const xstring_view& word) {
         return std::find(expected.begin(), expected.end(), word) != expected.end();
     };
-    // The sign there, the one in front of it, and the last one in front that is no blank.
+    // The character here, the one before it, and the last one before it that is no blank.
     const char* before = at;
     while (before != text.data && u8(before[-1]) <= ' ') --before;
     const char here = at != text.data + text.length ? *at : ' ';
@@ -170,7 +170,7 @@ xstring hint(const xstring_view& text, const char* at, const xstring_view& found
         std::strchr("<>=", last_sign) && expects("a column's name") && !expects("a value");
     if (has_value_first || wants_its_column)
         return "a column stands first, as in a > 5; what is computed goes behind: inner on ...";
-    // Behind "string" a number is missing, in front of "date()" a column's name.
+    // After "string" a number is missing, before "date()" a column's name.
     const bool is_called = here == '(' && is_word(previous);
     const bool wants_type = expects("16") || expects("a type such as i32() or string16()");
     if (is_called && !expects("(") && !wants_type)
@@ -183,10 +183,10 @@ xstring hint(const xstring_view& text, const char* at, const xstring_view& found
 }  // namespace
 
 xstring explain_syntax(const xstring_view& text, const char* at) {
-    // As by a program that puts parentheses around all conditions for each one that it adds.
+    // For example from a program that puts parentheses around all conditions with each new one.
     if (eval_err.code == err_info::too_deep) return ": parentheses are nested too deeply";
     const char* const end = text.data + text.length;
-    // Of a wrong word the first letters may have been right.
+    // The first letters of a wrong word may have matched.
     while (at != text.data && at != end && is_word(*at) && is_word(at[-1])) --at;
     const xstring_view found = standing_at(at, end);
 
@@ -206,7 +206,7 @@ xstring explain_syntax(const xstring_view& text, const char* at) {
         out.append(": ").append(advice);
         const bool names_step =
             std::strstr(advice.data, "inner on") || std::strstr(advice.data, "exists stands");
-        // What a delete or update can't have behind it, a select in its where can.
+        // These steps can't follow a delete or update, but they can follow a select in its where.
         if (names_step && (begins(text, "delete") || begins(text, "update")))
             out.append(", here within id in (select id, a from t ...)");
         return out;

@@ -1,4 +1,4 @@
-// What is wrong with a text that is no statement: where, what stands there and what could.
+// Says why a text is not a statement: where it fails, what is there and what was expected.
 
 #pragma once
 
@@ -11,7 +11,7 @@ namespace vor::db::sql {
 //   , at "=": equality is ==
 //   , at "values": expected '('
 //
-// at: the farthest place that a parse of the text came to, the last one of this thread.
+// at: the farthest position reached by parsing the text, which must be this thread's last parse.
 adt::string::xstring explain_syntax(const adt::string::xstring_view& text, const char* at);
 
 }  // namespace vor::db::sql

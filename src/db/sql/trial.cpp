@@ -15,7 +15,7 @@ namespace vor::db::sql {
 
 namespace {
 
-// Most steps let many rows pass, so that few rows decide.
+// Most steps let many rows pass, so trying a few is usually enough.
 util::threshold first_tried{"rows tried at first", 16, 3};
 util::threshold many{"rows tried before they are read", 4096, 3};
 util::threshold rows_tested{"rows tried at a time", 4096, 3};
@@ -28,7 +28,7 @@ adt::vector<u64> at(const adt::vector<u64>& all, const adt::vector<u64>& places)
     return out;
 }
 
-// Whether the rows found earlier are still in front, or at the end: nothing stands in between.
+// Whether the rows found earlier are still the first ones or, with from_end, the last ones.
 bool goes_on(const id_list& earlier, const id_list& ids, bool from_end) {
     return earlier.size <= ids.size &&
            std::equal(earlier.begin(), earlier.end(),
@@ -72,15 +72,15 @@ void trial::add_test(step& next) {
     add(next, tests[tests.size - 1]);
 }
 
-// For a step that may be refused at a row: it must see neither more rows than without a trial, nor
-// fewer, and in their order, since the message names the first one. False where it can't.
+// For a step that may be refused at some row: it must see exactly the rows that it would see
+// without a trial, in the same order, since the message names the first one. False when it can't.
 bool trial::try_all_rows() {
     if (may_fail || has_order()) return false;
     test_slow_early();
     return may_fail = true;
 }
 
-// From now on slow filters are tests like others: what they find is put in order afterwards.
+// From now on slow filters are ordinary tests: the rows they leave are put in order afterwards.
 void trial::test_slow_early() {
     for (step* next : slow.steps) add_test(*next);
     slow = {};
@@ -94,7 +94,7 @@ bool trial::add_filter(step& filter) {
     return true;
 }
 
-// An exists in front of it must be tested in front of it: a join that gets no row isn't refused.
+// An exists before the join must be tested before it: a join that gets no rows isn't refused.
 bool trial::add_join(step& join) {
     if (may_fail || !(join.never_fails(shown) || try_all_rows())) return false;
     test_slow_early();
@@ -120,7 +120,7 @@ bool trial::add_order(step& next) {
     return by_partners.by.source == shown.joins.size() && by_partners.is_usable();
 }
 
-// Only an equal row in front drops a row, so the first ones tell which of them stay of all.
+// Only an equal row before it drops a row, so the first rows alone show which of them stay.
 bool trial::add_distinct(step& next) {
     const result_columns& now = changed ? *changed : shown;
     if (has_order() || wanted.from_end || wanted.most == step::everything || !now.are_all)
@@ -140,14 +140,14 @@ bool trial::find(all_of* candidates, id_list& out) {
     if (!tests_all) test_slow_early();
     const disk::portion enough = tests_all ? disk::portion() : wanted;
     const u64 few = std::clamp<u64>(wanted.most, first_tried, many);
-    id_list ids, earlier;  // to be tried, now and the last time
-    id_list passed;        // the tests
+    id_list ids, earlier;  // to be tried now, and those tried last time
+    id_list passed;        // those that passed the tests
     u64 tried = 0;
     for (u64 count = first_count();; count = std::max(next_count(ids, out.size), 2 * count)) {
         bool got_all;
         earlier.swap(ids);
         if (!find_rows(count, candidates, ids, got_all)) return false;
-        if (got_all && (ids.size <= few || by_partners.by.table))  // sooner read than tried
+        if (got_all && (ids.size <= few || by_partners.by.table))  // faster to read than to try
             return out.swap(ids), true;
         if (!earlier.size && begins_with_top(count, ids)) {
             if (!keep_top(ids)) return false;
@@ -160,7 +160,7 @@ bool trial::find(all_of* candidates, id_list& out) {
         if ((got_all || out.size >= wanted.most) && !keep_wanted(out)) return false;
         if (got_all || out.size >= wanted.most) break;
     }
-    // Tests may have dropped all rows before an exists was asked: by a single one it tells why it
+    // The tests may have dropped all rows before an exists ran: a single row makes it report why it
     // fails.
     if (!out.size) out.push_back(ids[0]);
     return true;
@@ -169,21 +169,21 @@ bool trial::find(all_of* candidates, id_list& out) {
 u64 trial::first_count() const {
     if (!(tests.size || slow.steps.size || distinct.steps.size)) return wanted.most;
     if (may_fail || runs_once(where)) return step::everything;
-    // For more than some pages all rows may be needed anyway.
+    // When very many are wanted, all rows may be needed anyway: begin with fewer.
     return wanted.most < 4 * many ? std::max<u64>(wanted.most, first_tried) : u64{many};
 }
 
-// Whether the first of these rows in the order look for their partners alone, as all would take
-// longer. When too few have one, the where and the tests run once more.
+// Whether only the first of these rows in the order look for partners, as that would take too long
+// for all. If too few have one, the where and the tests run again.
 bool trial::begins_with_top(u64 count, const id_list& ids) const {
     const bool may_repeat = count != step::everything;
     const bool has_own_order = orders.steps.size == 1;  // without partners
     return may_repeat && has_own_order && shown.joins.size() && ids.size / 4 > wanted.most;
 }
 
-// When 3 of 16 rows passed, ten need about 50, but 130 if these 3 were luck: that is the estimate.
-// Rows of an order mostly lie far apart and take so long that a quarter of the table is sooner read
-// as a whole. The newest ones lie close together: for them the lowest estimate decides.
+// If 3 of 16 rows passed, ten need about 50, but 130 if those 3 were luck: that is the estimate.
+// Rows in an order are usually far apart and slow to read: beyond a quarter of the table, reading
+// all is faster. The newest are close together: for them the lowest estimate decides.
 u64 trial::next_count(const id_list& tried, u64 passed) const {
     const double rows = tried.size, unsure = std::sqrt(passed);
     const double estimate = rows / std::max(passed - unsure, 0.1) * wanted.most;
@@ -196,8 +196,8 @@ u64 trial::next_count(const id_list& tried, u64 passed) const {
     return std::clamp<double>(estimate, 2 * rows, 16 * rows);
 }
 
-// What the where is asked for: the first rows in the last order, or all when that one begins with a
-// computed column.
+// What to ask the where for: the first rows in the last order, or all rows when the first key of
+// that order is a computed column.
 top_n trial::top_in_order(u64 count) const {
     top_n out = order;
     out.descending = order.descending != wanted.from_end;
@@ -205,12 +205,12 @@ top_n trial::top_in_order(u64 count) const {
     return out;
 }
 
-// The rows to be tried: so many of the where, and perhaps others.
+// Finds the rows to try: `count` rows of the where, and possibly others.
 bool trial::find_rows(u64 count, all_of* candidates, id_list& out, bool& got_all) const {
     if (by_partners.by.table && count != step::everything) {
         if (!select_where(database, table, where, out, outer, candidates, {many}, &got_all))
             return false;
-        if (got_all) return true;  // sooner read than looked for among those of partners
+        if (got_all) return true;  // faster to read than to look for among the partners' rows
         if (id_list some; by_partners.find({count, order.descending != wanted.from_end}, some)) {
             all_of partnered(table);
             partnered.add(std::make_unique<row_list>(std::move(some)));
@@ -224,8 +224,8 @@ bool trial::find_rows(u64 count, all_of* candidates, id_list& out, bool& got_all
 
 // ---- What the steps leave
 
-// Adds the rows that pass all stages, from the first one on that wasn't tried yet, or from the last
-// one back, until there are enough. A portion at a time, in small memory that is used again.
+// Adds the rows that pass all stages until there are enough, from the first untried row on or, with
+// from_end, from the last one back. It tries a portion at a time, to reuse a small buffer.
 bool trial::add_passing(const stages& all, const id_list& ids, u64& tried, disk::portion enough,
                         id_list& out) {
     const auto [most, from_end] = enough;
@@ -248,28 +248,28 @@ bool trial::add_passing(const stages& all, const id_list& ids, u64& tried, disk:
     return true;
 }
 
-// Of rows that passed the tests: leaves those wanted, and perhaps some more, where they stand.
+// Reduces rows that passed the tests to those wanted, and possibly more, without reordering them.
 bool trial::keep_wanted(id_list& ids) {
     if (slow.steps.size) return keep_passing_slow(ids);
     const auto [most, from_end] = wanted;
     if (ids.size <= most) return true;
     const u64 extra = ids.size - most;
-    if (extra * own_columns <= ids.size + 4 * most) return true;  // sooner read than put in order
+    if (extra * own_columns <= ids.size + 4 * most) return true;  // faster to read than to sort
     if (has_order()) return keep_top(ids);
     if (from_end) std::copy(ids.begin() + extra, ids.end(), ids.begin());
     ids.size = most;
     return true;
 }
 
-// The first ones in the order. Rows are read as they lie in the table, a block at a time: the best
-// of one block compete with the next.
+// Keeps the first rows in the order. They are read in table order, a block at a time: the best of
+// one block compete with the next.
 bool trial::keep_top(id_list& ids) {
     const u64 block = wanted.most + std::max<u64>(2 * wanted.most, rows_ordered);
     const disk::row_order in_table = disk::in_order(ids);
     adt::vector<u64> best, left;
     for (const disk::row_pick* next = in_table.begin(); next != in_table.end();) {
         while (next != in_table.end() && best.size < block) best.push_back((next++)->at);
-        disk_adt::sort_ids(best);  // of equal rows the first or the last one comes first
+        disk_adt::sort_ids(best);  // the order of equal rows depends on their positions
         if (!run(orders, wanted, at(ids, best), left)) return false;
         best = at(best, left);
     }
@@ -278,8 +278,8 @@ bool trial::keep_top(id_list& ids) {
     return true;
 }
 
-// Those that pass the slow filters, which begin with the first row in the order and end when enough
-// have passed.
+// Keeps the rows that pass the slow filters, which begin with the first row in the order and stop
+// when enough have passed.
 bool trial::keep_passing_slow(id_list& ids) {
     id_list in_order = ids, found;
     if (has_order() && !run(orders, {}, in_order)) return false;
@@ -300,7 +300,7 @@ bool trial::can_pay(const id_list& ids) {
     return ids.size > many;
 }
 
-// When the filter lets many of the first rows pass, all are read at once. So they are when it names
+// Keeps all rows, to be read at once, when many of the first ones pass the filter or when it uses
 // many columns.
 bool trial::keep_passing(id_list& ids) {
     if (tests[0].columns.size * 2 > own_columns) return true;
@@ -323,14 +323,14 @@ bool trial::run(const stage& some, disk::portion needed, id_list& ids) {
     return true;
 }
 
-// The places of the rows that stay, as the steps leave them.
+// The positions in ids of the rows that stay, in the order in which the steps leave them.
 bool trial::run(const stage& some, disk::portion needed, const id_list& ids,
                 adt::vector<u64>& places) {
     rows.clear();
     if (!select_exprs(exprs, {.table = &table, .ids = &ids}, rows, &some.columns)) return false;
     for (u64 i = 0; i < ids.size; ++i) rows.row_at(i).id = i;
     for (step* next : some.steps) {
-        if (rows.empty()) break;  // else a later step's refusal would come before an earlier one's
+        if (rows.empty()) break;  // or a later step could be refused before an earlier one
         if (!next->run(rows, next == some.steps[some.steps.size - 1] ? needed : disk::portion()))
             return false;
     }

@@ -1,15 +1,15 @@
-// Tries the steps of a select on some of its rows, and few columns, before it reads whole ones:
+// Tries the steps of a select on some rows and few columns before reading whole rows:
 //
 //   select * from o join (select * from u on cust == uid) inner on city == "x"
 //       order by id desc first 10
 //
-//   1. The where finds the 16 rows with the greatest id: the order comes first (needed_rows.h says
-//      why it may).
+//   1. The where finds the 16 rows with the greatest id: the order is applied first (needed_rows.h
+//      says why that works).
 //   2. The join and the filter run on them. Of o, only the column cust is read. Say 3 rows pass.
-//   3. So ten may need 130 rows: the same with these, then with ever more until ten pass.
+//   3. Then ten may need 130 rows: the same with these, then with more and more until ten pass.
 //
-// A project, rename or recompute isn't tried: steps behind it are, where their names mean the same
-// in front of it.
+// A project, rename or recompute isn't tried. Steps after it are, if the names they use mean the
+// same before it.
 
 #pragma once
 
@@ -35,21 +35,19 @@ public:
           shown(columns),
           own_columns(shown.names.size) {}
 
-    // Takes the next step. False when it can't be tried, and then this is of no use any more.
+    // Adds the next step. False when it can't be tried; the trial is then unusable.
     bool add(step& next);
 
-    // Finds the rows that are wanted behind the last step, and perhaps some more. candidates: as in
-    // select_where.
+    // Finds the rows wanted after the last step, and possibly more. candidates: as in select_where.
     bool find(all_of* candidates, id_list& out);
 
-    // Of the rows that find() gave, leaves those wanted, in their order. There must be no steps but
-    // orders.
+    // Reduces the rows from find() to those wanted, in order. All steps must be orders.
     bool put_in_order(id_list& ids);
 
-    // Without find(), and with a filter as the only step: leaves the rows that pass it, or all when
-    // it is faster to read them.
+    // Used without find(), with a filter as the only step: keeps the rows that pass it, or all rows
+    // when reading them is faster.
     bool keep_passing(id_list& ids);
-    // Whether that can pay: few rows are sooner read than tried.
+    // Whether that can pay off: a few rows are faster to read than to try.
     static bool can_pay(const id_list& ids);
 
 private:
@@ -89,24 +87,24 @@ private:
     const node& exprs;
     const node& where;
     const row_scope* const outer;
-    result_columns shown;                   // behind the last step that is tried
-    const u64 own_columns;                  // so many of these are the table's: the first ones
-    std::optional<result_columns> changed;  // the same behind a project, rename or recompute
+    result_columns shown;                   // after the last step tried
+    const u64 own_columns;                  // how many of these, at the front, are the table's
+    std::optional<result_columns> changed;  // the same after a project, rename or recompute
 
-    // Filters and joins, in their order. Each filter is a stage, so that the next one reads only
-    // the rows that are left. From the first join on all are one stage: they may name its partners'
+    // Filters and joins, in order. Each filter is a stage of its own, so that the next one reads
+    // only the rows left. From the first join on all are one stage: they may use its partners'
     // columns.
     stages tests;
-    // Filters that take long for each row, as exists does. They come last, behind the orders, and
-    // end at the last row wanted.
+    // Filters that are slow for each row, like exists. They run last, after the orders, and stop at
+    // the last row wanted.
     stage slow;
     stage orders;
-    stage distinct;             // the last step, without any order
+    stage distinct;             // only as the last step, and without orders
     disk::portion wanted;       // of the rows that the last step leaves
     top_n order;                // the last one; its count isn't used
-    partner_order by_partners;  // the same, where it begins with a column of partners
-    bool may_fail = false;  // a later row may be refused: all are tried, or that would go unseen
-    dataset rows;           // that the steps run on
+    partner_order by_partners;  // the same, when its first key is a column of partners
+    bool may_fail = false;      // a later row may be refused: try all, or that would go unnoticed
+    dataset rows;               // the steps run on these
 };
 
 }  // namespace vor::db::sql

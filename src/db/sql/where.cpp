@@ -1,8 +1,8 @@
 // The where clause: && and || between conditions, as far as their order matters.
 //
-// No condition is looked at behind one that leaves no row: what is wrong with it doesn't matter
-// then. So each is read ahead, in silence. One that can't be, because something is wrong with it or
-// a select has to run for it, waits until those in front of it have found their rows.
+// Once a condition leaves no rows, later conditions aren't looked at: what is wrong with them
+// doesn't matter then. So each is first read ahead, silently. One that can't be, because something
+// is wrong with it or it needs a select to run, waits until those before it have found their rows.
 
 #include "db/sql/where.h"
 
@@ -16,7 +16,7 @@ namespace {
 
 util::threshold tried_for_one{"rows tried in the time of one that an index finds", 8, 1};
 
-// Answers whether no row is missing.
+// Returns whether no row is missing.
 bool find_rows(const tab& table, all_of& conditions, all_of* candidates, const top_n& top,
                id_list& out) {
     if (candidates) conditions.look_among(*candidates);
@@ -26,7 +26,7 @@ bool find_rows(const tab& table, all_of& conditions, all_of* candidates, const t
         return true;
     }
     if (conditions.find_candidates(out, top.count / tried_for_one)) return true;
-    // select * from t inner on a > 5 order by a asc first 10: the walk begins behind 5.
+    // select * from t inner on a > 5 order by a asc first 10: the walk begins after 5.
     const value_range* way =
         candidates && !conditions.size() ? candidates->range_on(top.by) : nullptr;
     if (way) conditions.add(std::make_unique<value_range>(*way));
@@ -40,7 +40,7 @@ public:
     clause(disk::db& database, const tab& table, const row_scope* outer)
         : table(table), reader{database, table, outer} {}
 
-    // Null when it is refused; ahead, also when something in it has to wait.
+    // Null when it is refused or, with ahead, when something in it has to wait.
     chain_ptr read(const node& where_cond, bool ahead = false) const {
         const node& chains = *where_cond.first();
         if (chains.single()) return read_chain(*chains.first(), ahead);

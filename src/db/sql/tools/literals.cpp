@@ -34,7 +34,7 @@ xstring eval_fod_str(const node& name) {
 }
 
 const node* tab_name(const node& part) {
-    // A node stands before all that is below it.
+    // A node comes before everything below it.
     for (const node* at = &part; at != part.next(); ++at)
         if (at->type == r_table_name) return at;
     return nullptr;

@@ -1,4 +1,4 @@
-// More of what names and literals stand for (db/sql/literals.h), for programs that read statements
+// More functions for names and literals (db/sql/literals.h), for programs that read statements
 // themselves.
 
 #pragma once
@@ -19,7 +19,7 @@ xstring eval_fod_str(const node& name);
 // The first table_name at or below a node; null when there is none.
 const node* tab_name(const node& part);
 
-// Whether the name stands for a value of an enclosing row.
+// Whether the name refers to a value of an enclosing row.
 bool is_valid_field(const xstring& name, const row_scope* scope);
 
 }  // namespace vor::db::sql

@@ -42,7 +42,7 @@ bool any_on(const node_list& path, Fits fits) {
     return std::any_of(path.begin(), path.end(), [&](const node* n) { return fits(*n); });
 }
 
-// A literal of such bytes alone.
+// Whether a literal on the path consists only of such characters.
 bool has_literal_of(const node_list& path, bool (*fits)(char)) {
     return any_on(path, [=](const node& n) {
         return n.type == r_literal && std::all_of(n.start, n.end(), fits);
@@ -57,8 +57,8 @@ bool in_first_word(const node_list& path, const types& wanted, const char* at) {
     });
 }
 
-// The tree's text. For each node write may append something else and answer true; if it answers
-// false, the node's parts are looked at.
+// The tree's text, rewritten. For each node, write may append something else and return true; if it
+// returns false, the node's parts are visited.
 template <class Write>
 xstring rewritten(const node* tree, Write write) {
     xstring out;
