@@ -12,7 +12,7 @@ namespace {
 
 using col = dataset::col;
 
-// Kinds that an operator takes. NULL passes without being asked.
+// Which kinds an operator accepts. NULL always passes.
 
 bool any(val_info, val_info) {
     return true;
@@ -29,7 +29,7 @@ bool addable(val_info a, val_info b) {
 bool both_unsigned(val_info a, val_info b) {
     return a.is_unsigned() && b.is_unsigned();
 }
-// Dates and times only beside their own kind, everything else freely.
+// Dates and times go only with their own kind; all others mix freely.
 bool same_temporality(val_info a, val_info b) {
     return a.type == b.type || !(a.is_temporal() || b.is_temporal());
 }
@@ -121,7 +121,7 @@ bool not_supported(const char* sign) {
     return util::refuse("not support %s operator.\n", sign);
 }
 
-// After read_as.
+// After read_as has failed.
 bool unreadable(const col& a, val_info type) {
     const val* text = a.values.begin();
     while (!text->info().is_string()) ++text;
@@ -132,13 +132,13 @@ bool is_comparison(col_op op) {
     return op >= col_op::rlt_gt && op <= col_op::rlt_neq;
 }
 
-// Whether values of the one kind are read as the other one before the operation.
+// Whether values of kind mine are converted to the other kind before the operation.
 bool is_read(col_op op, val_info mine, val_info other) {
     const bool subtracts = op == col_op::subtract && !mine.is_string();
     return (subtracts || is_comparison(op)) && col::is_read_as(mine, other);
 }
 
-// Values of b as the type of a's first value. An integer that doesn't fit fails all of them.
+// a = b, converted to the type of a's first value. False when a value is out of its range.
 bool assign(col& a, const col& b) {
     const val_info type = a.values[0].info();
     col out;

@@ -6,7 +6,7 @@
 
 namespace vor::db {
 
-// One pass, whatever is left open.
+// One pass, however many are left open.
 static const char* behind_block(const char* at, const char* end) {
     u64 depth = 0;
     while (end - at > 1) {

@@ -1,5 +1,5 @@
-// What separates the words of SQL text: blanks and comments. "#" and "//" begin one that goes up to
-// the end of the line, "/*" one up to its own "*/", since these nest.
+// What separates the words of SQL text: blanks and comments. "#" and "//" begin a comment that ends
+// with the line, "/*" one that ends with the matching "*/": these nest.
 
 #pragma once
 
@@ -9,8 +9,8 @@ inline bool is_blank(char c) {
     return c == ' ' || (c >= '\t' && c <= '\f');
 }
 
-// Where the comment ends that begins there. The place itself when none does; null when it is never
-// closed.
+// Returns the end of the comment that begins at a position, the position itself when none does, or
+// null when the comment is never closed.
 const char* behind_comment(const char* at, const char* end);
 
 }  // namespace vor::db

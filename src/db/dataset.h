@@ -3,9 +3,9 @@
 // dataset   rows {row id, one value for each column} and the column names
 // col       one column of it {row ids, values}: every expression is evaluated as a whole column
 //
-// Sorting, grouping and distinct values use the one order of val (db/val.h): NULL first, NaN last,
-// each equal to itself. Rows with equal keys come out in the reverse of the order they had, or in
-// the same one when they are sorted downwards.
+// Sorting, grouping and distinct values use order<val> (db/val.h): NULL first, NaN after all other
+// numbers, each equal to itself. An ascending sort reverses rows with equal keys, a descending one
+// keeps their order.
 
 #pragma once
 
@@ -63,7 +63,7 @@ struct dataset {
     static constexpr u64 npos = ~u64{0};    // no such column
     static constexpr u64 no_row = ~u64{0};  // id of a computed row, which no table holds
 
-    // The values of one row. They lie in the set: moving a row moves none of them.
+    // The values of one row. The set owns them: moving a row doesn't move its values.
     struct cells {
         val* data = nullptr;
         u64 size = 0;
@@ -80,16 +80,16 @@ struct dataset {
         u64 id = no_row;
         cells values;
 
-        // All values equal in pairs. NULL and NaN equal nothing, not even themselves.
+        // Whether all values are pairwise equal. NULL and NaN equal nothing, not even themselves.
         bool val_all_eq(const row& other) const;
 
         // --- for embedding programs (db/tools/dataset_tools.cpp); the operators compare ids ---
         bool operator==(const row& b) const;
         bool operator<(const row& b) const;
         bool operator>(const row& b) const;
-        // -1, 0 or 1: where this row stands to b in the order by these columns.
+        // Compares this row with b by these columns: -1, 0 or 1.
         i32 lex_compare(const row& b, const adt::vector<u64>& columns) const;
-        // Appends the values of b. The row's values move to memory, which must outlive it.
+        // Appends the values of b. The row's values move to memory, which must outlive the row.
         void expand(const row& b, adt::vector<val>& memory);
     };
 
@@ -101,25 +101,25 @@ struct dataset {
         void resize(u64 n);  // new rows are NULL
         void add(u64 id, val value);
 
-        // Value and id of row i. A column is as long as its reader wants: rows past the end repeat
-        // the last one. An empty column reads as NULL.
+        // Value and id of row i. Rows past the end repeat the last; an empty column is NULL.
         const val& val_at(u64 i) const { return i < values.size ? values[i] : last_value(); }
         const val& last_value() const;
         u64 id_at(u64 i) const;
 
-        // The type of the first value that isn't NULL. Operators and functions judge a column by
-        // it; NULL, of which a column may be full, passes everywhere.
+        // The type of the first value that isn't NULL. Operators and functions accept or refuse a
+        // column by it; a column of NULLs is accepted everywhere but as a count.
         val_info kind() const;
 
-        // Before a comparison with values of another kind, texts beside dates or times are read as
-        // such, and a date beside datetimes is its midnight. read_as is false at a text that can't
-        // be read: it is the first one left.
+        // Before a comparison, texts are converted to the dates or times they are compared with,
+        // and a date compared with datetimes to its midnight. read_as stops with false at a text
+        // that can't be converted: it is then the column's first text.
         static bool is_read_as(val_info mine, val_info other);
         bool read_as(val_info other);
 
-        // a = op a; a = a op b, where the longer operand gives the number of rows. The kinds of the
-        // columns decide: a refused one prints a line. With each those of every row decide, in
-        // silence. False leaves a as it was. col_op::agn converts b to the type of a.
+        // a = op a; a = a op b, with as many rows as the longer operand. The kinds of the columns
+        // must suit the operator, otherwise a line is printed; with each, the kinds in every row
+        // must, and nothing is printed. False leaves a unchanged. col_op::agn converts b to the
+        // type of a.
         static bool eval(col_op op, col& a, bool each = false);
         static bool eval(col_op op, col& a, const col& b, bool each = false);
 
@@ -127,14 +127,14 @@ struct dataset {
         // or || (all rows are true).
         bool decided(col_op op) const;
 
-        // Built-in functions. out is empty on entry; false, sometimes with a line printed, fails
-        // the statement.
+        // Built-in functions. out is empty on entry. False fails the statement; some functions
+        // print a reason.
         VOR_FN_LIST(VOR_FN_MEMBER)
 
         // --- for embedding programs (db/tools/dataset_tools.cpp) ---
         void sort_by_val();
         void unique_val();  // keeps the first row of each value
-        // The text in all mixtures of lower and upper case; at most 255 bytes and 24 letters.
+        // All lower and upper case variants of the text, of at most 255 bytes and 24 letters.
         static void all_cases_str(const xstring_view& text, adt::list<xstring, true>& out);
     };
 
@@ -149,61 +149,61 @@ struct dataset {
     bool empty() const { return lines.size == 0; }
     u64 rows() const { return lines.size; }
     u64 cols() const { return names.size; }
-    // The memory of a small result serves the next one.
+    // Keeps the memory of a small result for the next one.
     void clear();
 
-    // Sets the number of rows and of cells in each. All of them are NULL then, and they lie row by
-    // row in one block; names stay.
+    // Sets the number of rows and of cells in each. All cells become NULL and lie row by row in one
+    // block; names stay.
     void resize(u64 rows, u64 cols);
 
     row& row_at(u64 i) { return lines[i]; }
     const row& row_at(u64 i) const { return lines[i]; }
-    // Rows past the end read the last one.
+    // Rows past the end read as the last one.
     val& at(u64 row, u64 col) { return lines[row < rows() ? row : rows() - 1].values[col]; }
     const val& at(u64 row, u64 col) const { return const_cast<dataset*>(this)->at(row, col); }
 
-    // The first column of that name, else npos. Everything below takes columns by index.
+    // The first column with that name, or npos. Everything below takes columns by index.
     u64 index_of(const xstring_view& name) const;
 
     // The type of the column's first value that isn't NULL.
     val_info kind(u64 col) const;
 
-    // One type that takes all values of a column: the widest integer (signed when one is negative),
-    // double for integers beside floats, the longest text, string256 for other mixtures; NULL when
-    // there is no value.
+    // One type for all values of a column. If theirs differ: an integer type that holds them all
+    // (signed when one is negative), double for other numbers, the longest string type, otherwise
+    // string256. NULL when there is no value.
     val_info common_type(u64 col) const;
 
     // --- wire form (db/dataset_wire.cpp), appended to out ---
     void as_string(xstring& out) const;
-    // Replaces everything. On damaged or cut input: false, with the rows that were complete.
+    // Replaces everything. On damaged or truncated input: false, with the rows that were complete.
     bool from_string(const xstring_view& in);
 
     // --- order and position (db/dataset_rows.cpp); positions count from 1 ---
-    // With a count only the first rows stay, which takes little more than a look at each. False,
-    // without a change, when a key is no column.
+    // With a count, only the first rows stay; this takes little more than one pass over all rows.
+    // False, without a change, when a key is not a column.
     bool order_by(const adt::vector<u64>& keys, bool descending = false, u64 count = ~u64{0},
                   adt::vector<u64>* ends = nullptr);
     void shuffle();
     void first_k(u64 k);
     void range(u64 from, u64 to);
-    void keep(const adt::vector<u64>& rows);  // those at these places from 0 on, which ascend
+    void keep(const adt::vector<u64>& rows);  // positions from 0, ascending
 
     // --- groups, columns, two sets (db/dataset_rows.cpp) ---
-    // Orders the rows by the keys and adds, for each run of equal keys, the index behind its last
-    // row.
+    // Orders the rows by the keys and appends to ends, for each run of equal keys, the index after
+    // its last row.
     void group_by(const adt::vector<u64>& keys, adt::vector<u64>& ends);
     // Keeps the listed columns, or with except all others, in their present order.
     void project(const adt::vector<u64>& columns, bool except);
-    // Appends the other set's rows. False, without a change, when the kinds of a column differ.
+    // Appends the other set's rows. False, without a change, when column counts or types differ.
     bool join_v(dataset other);
-    // Extends each row by the first row of other whose key is equal, and drops it without one.
-    // False, without a change, when a text key beside dates or times can't be read as one.
+    // Appends to each row the first row of other with an equal key, and drops rows without one.
+    // False, without a change, when a text key can't be converted to the other key's date or time.
     bool join_h(u64 key, u64 other_key, const dataset& other);
     bool join_h(u64 key, const partner_search& among, const dataset& other);
 
     // --- new values for one column (db/col_ops.cpp) ---
-    // column op= operand, row by row; col_op::agn takes over the operand's type. False as in
-    // col::eval.
+    // column op= operand, row by row; with col_op::agn the column gets the operand's type. False as
+    // in col::eval.
     bool recompute(col_op op, u64 column, const col& operand);
 
     // --- files (db/row_file.h) ---
@@ -221,7 +221,7 @@ struct dataset {
     void reverse();
     void last_k(u64 k);
     void nth(u64 n);
-    // Columns by their names. False, without a change, when one isn't there.
+    // Columns by name. False, without a change, when one doesn't exist.
     bool exists(const xstring_view& name) const;
     bool rename(const xstring_view& from, const xstring& to);
     bool col_at(const xstring_view& name, col& out) const;
@@ -234,18 +234,18 @@ struct dataset {
     bool project(const adt::vector<xstring>& names, bool except);
     bool group_by(const adt::vector<xstring>& keys, adt::vector<dataset>& groups);
     bool join_h(const xstring_view& key, const xstring_view& other_key, const dataset& other);
-    // Rows as a set of ids, which ascend: union, intersection (with the rows of b), difference and
-    // symmetric difference. No change when the numbers of columns differ.
+    // Set operations on rows, which must ascend by id: union, intersection (keeps the rows of b),
+    // difference and symmetric difference. No change when the numbers of columns differ.
     dataset& set_or(const dataset& b);
     dataset& set_and(const dataset& b);
     dataset& set_com(const dataset& b);
     dataset& set_syd(const dataset& b);
     bool operator==(const dataset& b) const;  // the same ids in the same order
-    // Copies rows and columns; positions count from 0, both ends belong to it and must exist.
+    // Copies rows and columns. Positions count from 0; both ends are included and must exist.
     void sub(u64 row_0, u64 row_1, u64 col_0, u64 col_1, dataset& out) const;
 
 private:
-    adt::vector<adt::vector<val>> blocks;  // where the values lie: one, and one for each join_v
+    adt::vector<adt::vector<val>> blocks;  // hold the values; join_v adds those of the other set
 };
 
 #undef VOR_FN_MEMBER

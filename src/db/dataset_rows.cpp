@@ -1,4 +1,4 @@
-// Order, positions, groups and joins of result sets. Values stay where they are, except in join_h.
+// Order, positions, groups and joins of result sets. Only project and join_h move values.
 
 #include <algorithm>
 
@@ -13,7 +13,7 @@ namespace {
 
 using row = dataset::row;
 
-// The key values of all rows, one row's behind the other's.
+// The key values of all rows, row after row.
 adt::vector<const val*> key_cells(const dataset& set, const adt::vector<u64>& keys) {
     adt::vector<const val*> cells;
     cells.reserve_raw(set.rows() * keys.size);

@@ -1,14 +1,14 @@
-// Wire form of a result set, the payload of a server reply behind its status byte. Numbers are
+// Wire form of a result set, the payload of a server reply after its status byte. Numbers are
 // little-endian. C columns, R rows:
 //
 //   u64 C | C names: u64 length, bytes | u64 R
 //   C descriptors: u8 size code, u8 sign, u8 kind             only when R > 0
 //   R rows: u64 row id, C cells                               all ones or 0: a computed row
-//   u64 count | count u64 positions (row x C + column)        only for NULL beside values
+//   u64 count | count u64 positions (row x C + column)        only if a column has values and NULLs
 //
-// A cell is the bytes of its value as columns store them (val::bytes), a text with a u16 length in
-// front. All cells of a column have its one type (dataset::common_type). A NULL is written as that
-// type's zero or empty text and listed behind the rows; a reader that stops after the last row
+// A cell is the bytes of its value as columns store them (val::bytes), for a text after a u16
+// length. All cells of a column have the same type (dataset::common_type). A NULL is written as
+// that type's zero or empty text and listed after the rows; a reader that stops after the last row
 // misses nothing else. A column without any value has the descriptor of NULL and no bytes.
 //
 // A set without columns is the empty text.
@@ -23,7 +23,7 @@ namespace vor::db::disk {
 
 namespace {
 
-// Bytes of a cell by type index; a text has its length besides.
+// Bytes of a cell by type index; for a text only those of its length field.
 constexpr u8 fixed_width[] = {
 #define VOR_WIDTH(T, ...) column_type<T>::info.is_string() ? u8{2} : u8(sizeof(T)),
     VOR_COLUMN_TYPES(VOR_WIDTH)
@@ -37,7 +37,7 @@ u64 width_of(const val_info& type) {
 
 constexpr val_info string256 = column_type<fs_str<256>>::info;
 
-// What the integers of a mixed column need.
+// Finds the type for the integers of a mixed column.
 struct integer_range {
     u8 widest = 0;
     bool all_signed = true;
@@ -118,7 +118,7 @@ adt::vector<column_plan> plans_of(const dataset& set) {
 
 class writer {
 public:
-    // A text that grows gets twice the room that it needs: this one begins anew.
+    // Allocates the exact size: a string that grows would get twice the room it needs.
     writer(xstring& out, u64 size) : out(out), at(out.length) {
         adt::fair_part::take(size);
         xstring whole(at + size, 0);
@@ -137,7 +137,7 @@ public:
     }
     void cell(const val& v, const val_info& type) {
         if (v.is_null()) {
-            at += width_of(type);  // resize left zeros
+            at += width_of(type);  // already zero
         } else if (v.info() == type) {
             const xstring_view s = v.bytes();
             if (type.is_string()) number(s.length, 2);

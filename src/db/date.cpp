@@ -158,9 +158,9 @@ u32 days_from_0(u32 year, u32 month, u32 day) {
 }
 
 date days2ymd(u32 days) {
-    // Years that begin in March have their leap day at the end, and months of 153 days in five.
+    // Years counted from March have their leap day at the end, and every five months have 153 days.
     const i64 from_march = i64{days} - days_from_0(0, 3, 1);
-    const i64 cycle = (from_march + 146'097) / 146'097 - 1;  // rounds down: at least -61 days
+    const i64 cycle = (from_march + 146'097) / 146'097 - 1;  // rounds down: from_march >= -61
     const i64 in_cycle = from_march - cycle * 146'097;
     const i64 year = (in_cycle - in_cycle / 1460 + in_cycle / 36'524 - in_cycle / 146'096) / 365;
     const i64 in_year = in_cycle - (year * 365 + year / 4 - year / 100);

@@ -7,7 +7,7 @@
 //   date_time    date, then time
 //
 // A day number counts the days of the proleptic Gregorian calendar; day 1 is 0000-01-01. Year 0 is
-// a leap year, and 9999 the last one.
+// a leap year; the last year is 9999.
 
 #pragma once
 
@@ -26,17 +26,18 @@ constexpr u64 max_date_time_text = 40;  // room for every text form below
 
 #pragma pack(push, 1)
 
-// The defaults of date and time fill columns and empty lookups; stored files hold them.
+// Existing rows get the defaults of date and time in a new column, so stored files hold them. A
+// lookup that finds no row returns them, too.
 struct date {
     u16 year = 2020;
     u8 month = 10;
     u8 day = 16;
 
     constexpr bool operator==(const date& b) const { return key() == b.key(); }
-    // Orders as the date does.
+    // Sorts like the date.
     constexpr u32 key() const { return u32{year} << 16 | u32{month} << 8 | day; }
 
-    static date current_date();           // today in that of date_time::now
+    static date current_date();           // the date of date_time::now
     adt::string::xstring as_str() const;  // 2024-03-01
     char* write_to(char* out) const;      // the same text; returns its end
 };
@@ -48,7 +49,7 @@ struct time {
     u32 nanosecond = 0;
 
     constexpr bool operator==(const time& b) const { return key() == b.key(); }
-    // Orders as the time does.
+    // Sorts like the time.
     constexpr u64 key() const {
         return u64{hour} << 48 | u64{minute} << 40 | u64{second} << 32 | nanosecond;
     }
@@ -67,7 +68,7 @@ struct date_time {
         return date == b.date ? time.key() < b.time.key() : date.key() < b.date.key();
     }
     constexpr bool operator>(const date_time& b) const { return b < *this; }
-    // Nanoseconds from b to this. They fit for 292 years and wrap beyond.
+    // Nanoseconds from b to this. Wraps beyond 292 years.
     i64 operator-(const date_time& b) const;
 
     static date_time now();  // in local time, daylight saving applied
@@ -80,16 +81,16 @@ struct date_time {
 
 static_assert(sizeof(date) == 4 && sizeof(time) == 7 && sizeof(date_time) == 11);
 
-// Read the texts that the types write. They answer where the value ends, or null when none begins
-// at s; what stands behind it is the caller's business.
+// Parse the texts that the types write. They return the end of the value, or null when none begins
+// at s. Text after the value is left to the caller.
 //
 // 0000-00-00 is the zero date, which new datetimes and empty cells of CSV files hold. Years beyond
 // the calendar have five digits.
 const char* read_date(const char* s, const char* end, date& out);
-// Hours go up to 255, which moved times can reach. Of a fraction, only zeros may follow the ninth
+// Hours go up to 255, which add_nanosec can reach. In a fraction, only zeros may follow the ninth
 // digit.
 const char* read_time(const char* s, const char* end, time& out);
-// Any byte may stand between the two.
+// Any byte may separate the two.
 const char* read_date_time(const char* s, const char* end, date_time& out);
 
 constexpr bool is_leap_year(u32 year) {

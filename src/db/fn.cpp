@@ -39,11 +39,11 @@ constexpr auto first_of_letter = [] {
     return first;
 }();
 
-// The entry whose name is the longest at the beginning of the text.
+// The entry with the longest name that the text begins with.
 const entry* longest_at(const std::string_view& text) {
     if (text.empty() || text[0] < 'a' || text[0] > 'z') return nullptr;
     const u64 letter = text[0] - 'a';
-    // Backwards, so that a name comes before those it begins with.
+    // Backwards, so that a name comes before its own prefixes.
     for (u64 i = first_of_letter[letter + 1]; i > first_of_letter[letter]; --i)
         if (text.starts_with(functions[i - 1].name)) return &functions[i - 1];
     return nullptr;

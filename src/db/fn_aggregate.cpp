@@ -28,15 +28,15 @@ struct multiplication {
     static val apply(const val& a, const val& b) { return val::val_mul(a, b); }
 };
 
-// x1 op (x0), x2 op (...), ...: texts add up with the last one in front. Integers give 64 bits, and
-// what passes them on the way does no harm. Columns of integers and of floats need no look at the
-// types of each pair. With parts above 1 the total is divided by them.
+// x1 op (x0), x2 op (...), ...: texts are concatenated with the last one first. Integers give a
+// 64-bit total, which intermediate ones may exceed. Columns of integers and of floats skip the
+// dispatch on the types of each pair. With parts above 1, the total is divided by it.
 template <class Op>
 val total_of(const col& arg, u64 parts = 1) {
     val total = arg.values[0];
     u64 i = 1;
     if (total.info().is_integer()) {
-        constexpr wide too_large = wide{1} << 126;  // from where only a 0 leads back
+        constexpr wide too_large = wide{1} << 126;  // only a factor 0 leads back from here
         wide sum = integer_of(total);
         bool is_signed = total.info().sign == sign_signed;
         for (; i < arg.rows() && arg.values[i].info().is_integer(); ++i) {
@@ -46,7 +46,7 @@ val total_of(const col& arg, u64 parts = 1) {
         if (i == arg.rows()) return exact_integer(sum / static_cast<wide>(parts), is_signed);
         total = exact_integer(sum, is_signed);
     } else if (total.info().is_float()) {
-        // In double and rounded once: a million floats would be 1 % off.
+        // In double and rounded once: in float, the total of a million would be 1 % off.
         bool single = total.info().size == 2;
         double sum = float_of(total);
         for (; i < arg.rows() && arg.values[i].info().is_float(); ++i) {
@@ -61,7 +61,7 @@ val total_of(const col& arg, u64 parts = 1) {
     return parts == 1 ? total : total.div(parts);
 }
 
-// The first value that no other one is better than. NULL and NaN, which equal nothing, lose.
+// The first of the best values. NULL and NaN, which equal nothing, lose to all others.
 template <class Better>
 val best_of(const col& arg, Better better) {
     const val* const end = arg.values.end();
@@ -89,7 +89,7 @@ bool pick_rows(col& out, const col& from, u64 position, u64 n) {
 
 // Positions of the first row of each distinct value, in the column's order.
 adt::vector<u64> distinct(const adt::vector<val>& values) {
-    // Of equal values the first stands last.
+    // Sorting reverses equal values: the first one is last.
     adt::vector<u64> firsts;
     const adt::vector<u64> sorted = ascending(values, &firsts);
     for (u64& first : firsts) first = sorted[first - 1];
@@ -126,7 +126,7 @@ bool col::eval_fn_max(col& out, const fn_args& args) {
            one_row(out, best_of(args[0], [](const val& a, const val& b) { return a > b; }));
 }
 
-// Of the whole population. With a NULL in it, NULL.
+// The population variance; NULL when one of the values is NULL.
 bool col::eval_fn_var(col& out, const fn_args& args) {
     if (!takes(args, {number}, "var")) return false;
     for (const val& v : args[0].values)

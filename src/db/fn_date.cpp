@@ -1,4 +1,4 @@
-// Built-in functions on dates, times and datetimes. A text stands for the value that it reads as.
+// Built-in functions on dates, times and datetimes. Texts are converted first.
 
 #include "db/fn_kernels.h"
 #include "db/val_number.h"
@@ -28,7 +28,7 @@ bool both(val_info v) {
     return dated(v) && timed(v);
 }
 
-// The time of day of a text with a date in front, too.
+// The time of day, also of a text that begins with a date.
 val time_in(const val& v) {
     const val t = val::val_x2time(v);
     return t.is_null() ? val::val_x2time(val::val_x2datetime(v)) : t;
@@ -113,7 +113,7 @@ bool col::eval_fn_weekday_cname(col& out, const fn_args& args) {
 
 namespace {
 
-// Both arguments must be of one kind; texts of any length are.
+// Both arguments must be of the same kind; texts of any length are.
 bool takes_pair(const fn_args& args, fn_kind kind, const char* name) {
     if (!takes(args, {kind, kind}, name)) return false;
     const val_info a = args[0].kind(), b = args[1].kind();
@@ -149,7 +149,7 @@ bool col::eval_fn_nanosec_diff(col& out, const fn_args& args) {
 
 namespace {
 
-// False when that leads out of the calendar.
+// False when the result is outside the calendar.
 bool move(vor::date& d, wide days) {
     if (days == 0) return true;
     const wide day = days_from_0(d) + days;
@@ -171,8 +171,7 @@ val move_days(const val& v, const val& n) {
     return !known.is_null() && move(d, days) ? val(d) : val();
 }
 
-// A time of day counts its hours on, past midnight and up to 255; what lies outside is taken modulo
-// a day.
+// A time of day may pass midnight, up to hour 255; results outside of that are taken modulo a day.
 template <int sign>
 val move_nanos(const val& v, const val& n) {
     constexpr wide day = nanos_of_day;

@@ -18,10 +18,10 @@ namespace vor::db::disk {
 using col = dataset::col;
 using fn_args = adt::vector<col>;
 
-// Most rows that a function makes out of a number or a short text: seq, rand, constants, all_case.
+// Most rows that a function makes from a number or a short text: seq, rand, constants, all_case.
 constexpr u64 max_generated_rows = u64{1} << 24;
 
-bool too_many_rows();  // prints that; false
+bool too_many_rows();  // prints a message; false
 
 // Kinds of an argument (col::kind).
 using fn_kind = bool (*)(val_info);
@@ -38,7 +38,7 @@ inline bool integer(val_info v) {
 inline bool number(val_info v) {
     return v.is_numeric();
 }
-inline bool count(val_info v) {  // of rows, or a position: the first value is the one that counts
+inline bool count(val_info v) {  // of rows, or a position: only the first value is used
     return v.is_unsigned();
 }
 }  // namespace kind
@@ -49,8 +49,8 @@ bool wrong_kind(const char* name);
 // A column of NULLs is of every kind but count.
 bool is_kind(const col& arg, fn_kind kind);
 
-// True when there is one argument for each kind, none is empty and all are of their kind. A
-// wrong kind is refused under that name, or silently without one.
+// True when there is one argument for each kind, none is empty and all are of their kind. A wrong
+// kind prints a message with that name, or nothing without one.
 bool takes(const fn_args& args, std::initializer_list<fn_kind> kinds, const char* name = nullptr);
 
 // One row for each row of the longest argument: f gets a value of each of the N arguments. Where

@@ -6,13 +6,13 @@
 
 // clang-format off
 
-// Those that are the functions of <cmath>.
+// Functions of <cmath>.
 #define VOR_MATH_FN_LIST(X)                                                                        \
     X(ceil) X(floor) X(round) X(sqrt) X(exp) X(log) X(log2) X(log10) X(log1p)                      \
     X(sin) X(cos) X(tan) X(asin) X(acos) X(atan)
 
-// Those that give each row what they would give it alone, and refuse types but no values: what a
-// select finds by them in its first rows stays true, whatever the others hold.
+// Functions whose result for a row depends on that row alone, and which refuse types but never
+// values: what a select finds with them in its first rows holds whatever the other rows contain.
 #define VOR_ROW_FN_LIST(X)                                                                         \
     /* numbers */                                                                                  \
     X(abs) VOR_MATH_FN_LIST(X) X(pow)                                                              \

@@ -1,5 +1,5 @@
-// Built-in functions on texts. Texts are bytes: positions and lengths count them, case is that of
-// ASCII letters, and a character of several bytes can be cut.
+// Built-in functions on texts. Texts are bytes: positions and lengths count them, only ASCII
+// letters have case, and a multi-byte character can be cut.
 
 #include <algorithm>
 #include <cstring>
@@ -20,7 +20,7 @@ using algorithm::str::to_upper;
 
 namespace {
 
-// Positions in s, all ones when there is none. An empty pattern is nowhere.
+// Positions in s, or all ones when p isn't found. An empty pattern is never found.
 
 u64 first_of(const xstring_view& s, const xstring_view& p) {
     return u64(algorithm::str::find_first(s, p));
@@ -64,7 +64,7 @@ val cut(const val& s, const val& pos, const val& count) {
     return val::fs_from_str(t.data + from, std::min(position(count), t.length - from));
 }
 
-// Within the distance of s, or of a stretch of s that is as long as p.
+// Whether p is within this edit distance of s, or of a part of s that is as long as p.
 bool resembles(const xstring_view& s, const xstring_view& p, u64 distance) {
     if (s.length == 0 || p.length == 0) return false;
     if (s.length < p.length)
@@ -201,8 +201,8 @@ bool col::eval_fn_all_case(col& out, const fn_args& args) {
     return true;
 }
 
-// Bytes pos .. pos + count - 1 give way to the new text; without any nothing is inserted. A stretch
-// that isn't inside the text fails.
+// Replaces bytes pos .. pos + count - 1; with a count of 0, nothing is inserted. Fails when they
+// aren't all inside the text.
 bool col::eval_fn_replace(col& out, const fn_args& args) {
     if (!takes(args, {text, integer, integer, text})) return false;
     bool inside = true;
@@ -217,12 +217,12 @@ bool col::eval_fn_replace(col& out, const fn_args& args) {
     return inside || util::refuse("a text ends before what replace() should replace.\n");
 }
 
-// From a position, cut where the text ends.
+// From a position on, at most up to the end of the text.
 bool col::eval_fn_substr(col& out, const fn_args& args) {
     return takes(args, {any, integer, integer}) && per_row<3>(out, args, cut);
 }
 
-// The distance, one for all rows, is half the pattern unless the third argument gives another.
+// The edit distance is half the pattern's length unless the third argument gives one for all rows.
 bool col::eval_fn_fuzzy_match(col& out, const fn_args& args) {
     if (args.size < 2 || args[0].rows() == 0 || args[1].rows() == 0) return false;
     if (!is_kind(args[0], text) || !is_kind(args[1], text)) return wrong_kind("reg_match");
@@ -234,7 +234,7 @@ bool col::eval_fn_fuzzy_match(col& out, const fn_args& args) {
     return true;
 }
 
-// Keeps the rows of the texts, also when there are none; further patterns are ignored.
+// The result has the rows of the texts, even when there are none; further patterns are ignored.
 bool col::eval_fn_reg_match(col& out, const fn_args& args) {
     if (args.size != 2) return false;
     const col &texts = args[0], &patterns = args[1];

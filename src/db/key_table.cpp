@@ -11,7 +11,7 @@ key_table::key_table(u64 width) : width(width) {
     make_room(256);
 }
 
-// Not one slot more: spare ones count as used memory, too.
+// Allocates exactly that many: spare slots count as used memory, too.
 void key_table::make_room(u64 size) {
     slots.reserve_exact(size);
     hashes.reserve_exact(size);
@@ -50,7 +50,7 @@ u64 mix(u64 hash, u64 more) {
     return static_cast<u64>(product) ^ static_cast<u64>(product >> 64);
 }
 
-// Texts that differ often begin alike.
+// The whole text: different ones often begin alike.
 u64 mix(u64 hash, const xstring_view& text) {
     u64 word = 0;
     for (u64 at = 0; at < text.length; at += sizeof word) {
@@ -71,7 +71,7 @@ u32 key_table::hash_of(const val* key) const {
     return static_cast<u32>(hash) | 1u << 31;  // never 0
 }
 
-// Where these values stand, or the free slot where they belong.
+// The slot with these values, or the free one where they belong.
 u64 key_table::place_of(const val* key, u32 hash) const {
     const auto is_equal = [&](const val* other) {
         for (u64 i = 0; i < width; ++i)

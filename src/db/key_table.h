@@ -1,6 +1,6 @@
-// Finds rows by their values: which row had the same ones first?
+// A hash table that finds the first row with given values.
 //
-// Values are equal as order<val> has it: across number types, NULL and NaN to their like.
+// Values are equal as in order<val>: numbers across types, NULL to NULL, NaN to NaN.
 
 #pragma once
 
@@ -13,16 +13,16 @@ class key_table {
 public:
     static constexpr u64 none = ~u64{0};
 
-    // A key has so many values, side by side. They stay where they are as long as this lives.
+    // A key is width values, side by side. They must stay in place as long as this lives.
     explicit key_table(u64 width);
 
-    // The row that was added with these values; none when there is none.
+    // The row that was added with these values, or none.
     u64 find(const val* key) const {
         const u64 at = place_of(key, hash_of(key));
         return hashes[at] ? slots[at].row : none;
     }
 
-    // The same, and adds the row when there is none.
+    // Like find, but adds the row when there is none.
     u64 find_or_add(const val* key, u64 row);
 
 private:
@@ -33,13 +33,13 @@ private:
 
     u32 hash_of(const val* key) const;
     u64 place_of(const val* key, u32 hash) const;
-    void make_room(u64 size);  // empty
+    void make_room(u64 size);  // all slots are free
     void grow();
 
     const u64 width;
     u64 used = 0;
-    // A power of two, at least half of them free: their hash is 0. Most searches look at the hashes
-    // alone, which lie close together.
+    // A power of two in number, at least half of them free, with hash 0. Most searches read only
+    // the hashes, which lie close together.
     adt::vector<slot> slots;
     adt::vector<u32> hashes;
 };

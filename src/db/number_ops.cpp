@@ -14,7 +14,7 @@ bool is_all(const col& a, const val_info& type) {
     return true;
 }
 
-// Every value that an i64 holds.
+// Whether an i64 holds every value of the type.
 bool is_small(const val_info& type) {
     return type.is_integer() && !(type.size == 3 && type.sign == sign_unsigned);
 }
@@ -34,7 +34,7 @@ struct integers {
     bool is_signed;
 };
 
-// f gives the new value. A single row of b serves all.
+// f gives the new value. A single row of b serves all rows of a.
 template <class Left, class Right, class F>
 bool apply(col& a, Left left, const col& b, Right right, F f) {
     const val* other = b.values.data;
@@ -66,7 +66,7 @@ bool compare(col_op op, col& a, Left left, const col& b, Right right) {
     }
 }
 
-// A division by 0 gives NULL, so whatever may be one is left to the general way.
+// A division by 0 gives NULL, so only a single divisor other than 0 is handled here.
 bool compute(col_op op, col& a, const col& b) {
     constexpr doubles read;
     switch (op) {
@@ -94,7 +94,7 @@ bool eval_numbers(col_op op, col& a, const col& b) {
                compare(op, a, integers(left), b, integers(right));
     if (!(left == of_double) || !is_all(a, left)) return false;
     if (right == of_double) return is_all(b, right) && compute(op, a, b);
-    // A whole number beside a column of doubles is written without a point.
+    // Constants beside doubles are often written without a point: as unsigned integers.
     constexpr u64 exact = u64{1} << 53;
     if (b.rows() > 1 || !right.is_integer() || right.sign == sign_signed ||
         u64(b.values[0]) > exact)

@@ -1,5 +1,5 @@
-// Operators on columns of numbers of one type each. Most of what a statement computes with is that,
-// and it takes a tenth of the time that it takes to ask every value what it is.
+// Fast operators for columns that each hold numbers of a single type, as most operands do. They
+// take a tenth of the time of dispatching on the type of every value.
 
 #pragma once
 
@@ -7,8 +7,8 @@
 
 namespace vor::db::disk {
 
-// a = a op b, as dataset::col::eval does it: the same values of the same types. b has one row, or
-// as many as a. False, with a as it was, when the columns or the operator are of another kind.
+// a = a op b, with the same values and types as from dataset::col::eval. b must have one row, or as
+// many as a. False, with a unchanged, for columns or operators that aren't handled here.
 bool eval_numbers(col_op op, dataset::col& a, const dataset::col& b);
 
 }  // namespace vor::db::disk

@@ -1,6 +1,6 @@
-// Finds rows of one set for those of another: the first one that has the same key.
+// Finds, for each row of one set, the first row of another that has the same key.
 //
-// NULL has no partner. Texts that stand beside dates or times are read as such.
+// NULL has no partner. Texts compared with dates or times are converted to them.
 
 #pragma once
 
@@ -9,23 +9,23 @@
 
 namespace vor::db::disk {
 
-// The keys of a set, as those of another kind see them.
+// The keys of a set, converted for partners of another kind.
 struct join_keys {
     join_keys(const dataset& set, u64 column, val_info partners);
 
     adt::vector<const val*> cells;
-    dataset::col read;  // where dataset::col::is_read_as
+    dataset::col read;  // converted keys, if dataset::col::is_read_as
     bool readable = true;
 };
 
 class partner_search {
 public:
-    // For keys of one kind. The set stays as it is as long as this lives.
+    // For keys of this kind. The set must not change as long as this lives.
     partner_search(const dataset& set, u64 column, val_info kind);
     const val_info kind;
 
-    // The partner's place for each row of the other set; npos without one. False when a text can't
-    // be read.
+    // The index of the partner for each row of the other set, or npos. False when a text can't be
+    // converted.
     bool find(const dataset& other, u64 column, adt::vector<u64>& out) const;
 
 private:

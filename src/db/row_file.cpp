@@ -33,7 +33,7 @@ bool row_file::open(const xstring& name, bool overwrite, bool append) {
         return util::report_errno(path);
     }
     file = &own;
-    // Rows behind those of an earlier export begin on a new line.
+    // Rows appended to an earlier export begin on a new line.
     if (format != row_format::sql && own.length() > 0) {
         has_header = true;
         between = "\n";
@@ -109,7 +109,7 @@ void row_file::write_literals(const dataset::row& line) {
 
 void row_file::write_cells(const dataset::row& line) {
     const u64 start = buffer.length;
-    // No number, date or hexadecimal digit is one of these: such a cell needs no look.
+    // Numbers, dates and hexadecimal digits contain none of these: such cells need no check.
     const bool is_usual = find_first(",;|\t", argument) >= 0;
     text_room room;
     for (u64 i = 0; i < line.values.size; ++i) {

@@ -1,7 +1,7 @@
 // The twenty column types: their list, names and descriptors, the fixed text, the entry records.
 //
-// A type's index, its place in VOR_COLUMN_TYPES, is its place in every table that has a row for
-// each type. The catalogue files and the wire carry the three bytes of its descriptor.
+// A type's index is its position in VOR_COLUMN_TYPES and in every table that has a row for each
+// type. The catalogue files and the wire carry the three bytes of its descriptor.
 
 #pragma once
 
@@ -17,7 +17,7 @@
 
 namespace vor::db::disk {
 
-// Text of at most N - 1 bytes: its length, its bytes, and zeros behind them.
+// Text of at most N - 1 bytes: its length, its bytes, then zeros.
 template <u16 N>
 struct fs_str {
     u8 length = 0;
@@ -29,7 +29,7 @@ struct fs_str {
         if (length) std::memcpy(text, s, length);
     }
 
-    // The length comes from a file: a damaged one never leads behind the text.
+    // The length may come from a damaged file: it must not lead past the text.
     u64 size() const { return length < N ? length : N - 1; }
     adt::string::xstring_view view() const { return {text, size()}; }
 };
@@ -63,8 +63,8 @@ constexpr u64 column_type_count = 20;
 constexpr u8 no_column_type = 255;  // index of NULL and of malformed descriptors
 
 enum value_sign : u8 { sign_signed, sign_unsigned, sign_none };
-// Files and the wire hold these numbers: a new one comes last. A switch without a default is one
-// that has to know them all, and the compiler tells where it doesn't.
+// Files and the wire hold these numbers: add new ones at the end. A switch that must handle every
+// kind has no default, so that the compiler reports a missing one.
 enum value_kind : u8 {
     kind_integer,
     kind_float,  // float and double, told apart by the size code
@@ -75,7 +75,7 @@ enum value_kind : u8 {
     kind_null,
 };
 
-// What is known of a column type at compile time; only the twenty have it.
+// Compile-time facts about a column type, defined only for the twenty.
 template <class T>
 struct column_type;
 
@@ -84,7 +84,7 @@ concept column_value = requires {
     column_type<T>::index;
 };
 
-// Descriptor of a column or a value. A new one is that of NULL.
+// Descriptor of a column or a value; by default that of NULL.
 struct val_info {
     u8 size = 11;
     u8 sign = sign_none;
@@ -92,7 +92,7 @@ struct val_info {
 
     constexpr val_info() = default;
     constexpr val_info(u8 size, u8 sign, u8 type) : size(size), sign(sign), type(type) {}
-    // The descriptor of T; the value isn't looked at. Without a value: column_type<T>::info.
+    // The descriptor of T; the value is ignored. Without a value: column_type<T>::info.
     template <column_value T>
     constexpr explicit val_info(const T&) : val_info(column_type<T>::info) {}
 
@@ -108,12 +108,12 @@ struct val_info {
 
     // Type index, or no_column_type.
     constexpr u8 index() const;
-    // Bytes that a text of this type can have, for the string types.
+    // Capacity in bytes, for the string types.
     constexpr u64 max_text() const {
         return size <= 4 ? 3 : size >= 10 ? 255 : (u64{1} << (size - 2)) - 1;
     }
 
-    // The three bytes, as the catalogues keep them.
+    // The three bytes, as stored in the catalogues.
     adt::string::xstring as_str() const {
         const char bytes[] = {static_cast<char>(size), static_cast<char>(sign),
                               static_cast<char>(type)};
@@ -210,8 +210,8 @@ struct order<db::disk::fs_str<N>> {
     }
 };
 
-// Entries are compared with anything that has their row_id and value: those in a record, for one,
-// are read where they lie.
+// Entries compare with anything that has a row_id and a value, such as entries read in place in a
+// record.
 template <class T>
 struct order<db::field_sv<T>> {
     static i64 cmp(const auto& a, const auto& b) { return order<u64>::cmp(a.row_id, b.row_id); }

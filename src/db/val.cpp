@@ -48,7 +48,7 @@ xstring_view val::bytes() const {
 
 namespace {
 
-// The kinds that compare with each other have one rank.
+// Kinds that compare by value share a rank.
 u32 rank_of(const val_info& type) {
     if (!type.is_valid()) return 0;
     return type.is_numeric() ? 1 : type.type;
@@ -72,7 +72,7 @@ i64 cmp_as(const val& a, const val& b) {
     return adt::order<T>::cmp(T(a), T(b));
 }
 
-// Neither equal to anything nor before or behind it.
+// Neither equal to, less than nor greater than anything.
 bool is_unordered(const val& v) {
     return v.is_null() || (v.info().is_float() && float_of(v) != float_of(v));
 }

@@ -10,7 +10,7 @@
 //   val_ops.cpp       operators and numeric functions of SQL
 //   val_text.cpp      texts, SQL literals, quoting
 //
-// The static functions never fail and never print: what they can't do gives NULL.
+// The static functions never fail and never print: without a result they return NULL.
 
 #pragma once
 
@@ -28,10 +28,10 @@ namespace vor::db::disk {
 using adt::string::xstring;
 using adt::string::xstring_view;
 
-// Room for the text of every value but texts.
+// Room for the text of any value that isn't a text itself.
 using text_room = char[336];
 
-constexpr u64 longest_cell = 256;  // that a reader of CSV files takes
+constexpr u64 longest_cell = 256;  // in bytes; CSV readers refuse longer ones
 
 class val {
 public:
@@ -39,7 +39,7 @@ public:
     template <column_value T>
     explicit val(const T& v);
 
-    // A value from the bytes that bytes() gives for its type. A text is cut to what the type holds.
+    // The inverse of bytes(). A text is cut to the type's capacity.
     static val from_bytes(const val_info& type, const char* data, u64 n);
 
     val(const val& b) {
@@ -64,13 +64,13 @@ public:
     const val_info& info() const { return type; }
     bool is_null() const { return type.type == kind_null; }
     bool is_same_type(const val& b) const { return type == b.type; }
-    // The same type and the same bytes, as far as a quick look tells: long texts never are.
+    // A quick check for the same type and bytes. Always false for long texts.
     bool is_same(const val& b) const {
         return !on_heap() && std::memcmp(static_cast<const void*>(this), &b, sizeof b) == 0;
     }
 
-    // The caller knows the type: a number read as another one gives its low bytes. A text is cut to
-    // N - 1 bytes; of any other type it is empty.
+    // The caller must know the type: a number read as another one gives its low bytes. A text is
+    // cut to N - 1 bytes; any other value reads as an empty text.
     template <column_value T>
     explicit operator T() const;
     // Valid until the value changes; empty when it is no string.
@@ -80,26 +80,25 @@ public:
     // characters of a text. None for NULL.
     xstring_view bytes() const;
 
-    // Numbers by value whatever their types, texts across capacities, different kinds by their type
-    // byte. With a NULL or NaN every one of them is false, so these are unequal to everything; to
-    // sort, group or search use order<val> below.
+    // Numbers compare by value whatever their types, texts across capacities, different kinds by
+    // their type byte. Every comparison with NULL or NaN is false, so these equal nothing; to sort,
+    // group or search, use order<val> below.
     bool operator==(const val& b) const;
     bool operator<(const val& b) const;
     bool operator>(const val& b) const { return b < *this; }
 
-    // Within the type of the left value, into which the right one is converted. Texts are joined
-    // and cut to the left one's type. Of dates and times only - gives something.
+    // A number converts the right value to its own type. Texts are concatenated and cut to the left
+    // one's type. Dates and times support only -, with their own type. The rest gives NULL.
     val operator+(const val& b) const;
     val operator-(const val& b) const;
     val operator*(const val& b) const;
     val operator/(const val& b) const;
-    // The mean of a total over n values: integers give i64 or u64 as the total is signed or not.
+    // The mean of n values with this total. Integers give i64 or u64, signed like the total.
     val div(u64 n) const;
 
     // --- conversions (val_convert.cpp) ---
-    // Integers keep their low bits and nothing is checked: what enters a column goes through
-    // val_to_column instead. A text is read as a number only with force; it counts as far as it
-    // reads as one, so "12ab" is 12 and "ab" is 0.
+    // Integers keep their low bits, unchecked: values for a column go through val_to_column
+    // instead. Only force parses a text as a number, as far as it is one: "12ab" is 12, "ab" 0.
     static val val_x2i08(const val& v, bool force);
     static val val_x2u08(const val& v, bool force);
     static val val_x2i16(const val& v, bool force);
@@ -110,12 +109,12 @@ public:
     static val val_x2u64(const val& v, bool force);
     static val val_x2flt(const val& v, bool force);
     static val val_x2dbl(const val& v, bool force);
-    // From texts of the forms 2024-03-01, 12:00:00.25 and both with one byte between them; anything
-    // may stand behind.
+    // Texts have the forms 2024-03-01, 12:00:00.25 and both with one byte between them; anything
+    // after that is ignored.
     static val val_x2date(const val& v);
     static val val_x2time(const val& v);
     static val val_x2datetime(const val& v);
-    // The display text, cut to what the string type holds.
+    // The display text, cut to the capacity of the string type.
     static val x2str(const val& v, const val_info& target);
     static val val_x2str4(const val& v) { return x2str(v, column_type<fs_str<4>>::info); }
     static val val_x2str8(const val& v) { return x2str(v, column_type<fs_str<8>>::info); }
@@ -125,7 +124,7 @@ public:
     static val val_x2str128(const val& v) { return x2str(v, column_type<fs_str<128>>::info); }
     static val val_x2str256(const val& v) { return x2str(v, column_type<fs_str<256>>::info); }
 
-    // To the type that a descriptor names; force reads texts as numbers.
+    // To the type of the descriptor; force parses texts as numbers.
     static val val_x2val(const val& v, const val_info& target);
     static val val_x2val_force(const val& v, const val_info& target);
 
@@ -134,11 +133,11 @@ public:
     static val uint2val(u64 n, const val_info& target);
     static val flt2val(double d, const val_info& target);
 
-    // string256 of at most 255 bytes; more than 256 give NULL.
+    // A string256 of the first 255 bytes; NULL for more than 256.
     static val fs_from_str(const char* text, u64 len);
     static val fs_from_str(const xstring_view& text) { return fs_from_str(text.data, text.length); }
-    // Two digits for each byte. Decoding stops at a pair that isn't hexadecimal: zeros follow. More
-    // than 513 digits give NULL.
+    // Two digits for each byte. Decoding stops at a pair that isn't hexadecimal; the remaining
+    // bytes are 0. More than 513 digits give NULL.
     static val val_hex2str(const char* hex, u64 len);
     static val val_raw2hex(const val& v);
 
@@ -152,8 +151,8 @@ public:
     static xstring_view as_str(const val& v, text_room& room);
     // The length of that text. Faster than writing it.
     static u64 str_length(const val& v);
-    // The same, but as it reads back exactly: a float or double has the digits that it needs, a
-    // date is one of the calendar. For the cells of CSV files.
+    // Like as_str, but the text reads back exactly: a float or double has the digits that it needs,
+    // and February 30 is written as the real day that it counts as. For the cells of CSV files.
     static xstring_view exact_str(const val& v, text_room& room);
     // For messages: numbers as they are, everything else in quotes.
     static xstring shown_str(const val& v);
@@ -161,11 +160,12 @@ public:
     static xstring format_str(const val& v);
 
     // --- operators (val_ops.cpp) ---
-    // A NULL operand gives NULL, and so do kinds that don't go together and a division by zero.
-    // Integers: i32 for two of at most 2 bytes; else u32 or u64 when both are unsigned, i64 when
-    // not. A result that isn't in that type is i64 or u64, and NULL when neither holds it. Beside a
-    // double the result is double, beside a float it is float. Dates and times subtract to i32 days
-    // or i64 nanoseconds, NULL beyond 292 years; texts add up to a string256.
+    // NULL for a NULL operand, kinds that don't go together and a division by zero. Two integers of
+    // at most 2 bytes give i32, others u32 or u64 when both are unsigned, i64 when not. A result
+    // out of that range is i64 or u64, or NULL when neither holds it. With a double the result is
+    // double, otherwise with a float it is float. Dates subtract to i32 days, times and datetimes
+    // to i64 nanoseconds, NULL beyond 292 years. Texts concatenate to a string256, NULL above 256
+    // bytes.
     static val val_plus(const val& a, const val& b);
     static val val_minus(const val& a, const val& b);
     static val val_mul(const val& a, const val& b);
@@ -185,7 +185,7 @@ public:
     static val val_lgc_or(const val& a, const val& b);
     static val val_lgc_not(const val& a);
 
-    // On the bits as they are, without their sign: i32 for at most 2 bytes, u32 for 4, u64 for 8.
+    // On the zero-extended bits. The result is i32 for at most 2 bytes, u32 for 4, u64 for 8.
     static val val_bit_and(const val& a, const val& b);
     static val val_bit_or(const val& a, const val& b);
     static val val_bit_xor(const val& a, const val& b);
@@ -213,7 +213,7 @@ public:
     static val val_pow(const val& base, const val& exponent);
 
     // --- bytes of a value, for embedding programs (db/tools/val_pack.cpp) ---
-    // parse functions return the bytes that they used; 0, without a change, when there are too few.
+    // parse functions return the bytes used; 0, without a change, when there are too few.
     xstring pack_vi() const;
     static u64 parse_vi(const char* from, val_info& out);  // takes 3 bytes
     xstring pack_val() const;
@@ -225,7 +225,7 @@ public:
 private:
     static constexpr u64 inline_size = 19;
 
-    // Only a text can be longer than the value itself.
+    // Only texts have a length: no other value is ever on the heap.
     bool on_heap() const { return length > inline_size; }
     char* heap() const {
         char* text;
@@ -236,7 +236,7 @@ private:
     char* make_text(u16 n);
 
     void copy_bytes(const val& b) { std::memcpy(static_cast<void*>(this), &b, sizeof b); }
-    // Leaves a NULL behind, with its payload of zeros.
+    // Leaves b a NULL with a payload of zeros.
     void take(val& b) noexcept {
         copy_bytes(b);
         b.copy_bytes(val());
@@ -247,7 +247,7 @@ private:
         delete[] heap();
     }
 
-    // A number, unused bytes being 0, a text or the address of a long one.
+    // A number (unused bytes are 0), a short text or the address of a long one.
     alignas(8) char payload[inline_size] = {};
     val_info type;
     u16 length = 0;  // of a text
@@ -258,17 +258,17 @@ static_assert(sizeof(val) == 24);
 // How a value fits a column.
 enum class fit : u8 {
     taken,
-    null,          // NULL, or nothing that converts to the column's type
-    out_of_range,  // an integer column can't hold the number
+    null,          // NULL, or not convertible to the column's type
+    out_of_range,  // a number or CSV text that the column can't hold
 };
 
-// The road of every value into a column: inserts, updates, fills. Texts are cut to the column's
-// capacity, fractions are dropped; a number that an integer column can't hold is refused.
+// Converts every value that enters a column: inserts, updates, fills. Texts are cut to the column's
+// capacity, integer columns drop fractions; a number out of the column's range is refused.
 fit val_to_column(const val& v, const val_info& column, val& out);
 
-// The same for a CSV cell, which must say exactly a value of the type: 12, 3.0 and 1e3 are
-// integers, 1.5, 12x and a text that is too long are nothing. Blanks around a number are fine. An
-// empty cell is 0, 0000-00-00, 00:00:00 or an empty text.
+// The same for a CSV cell, which must hold exactly a value of the type: 12, 3.0 and 1e3 are
+// integers; 1.5, 12x and texts beyond the column's capacity are refused. Blanks around a number are
+// ignored. An empty cell is 0, 0000-00-00, 00:00:00 or an empty text.
 template <column_value T>
 fit text_to_column(const xstring_view& text, T& out);
 
@@ -297,15 +297,15 @@ namespace vor::db {
 
 // A table or column name as SQL reads it: bare, in [ ], or in [ ] with every byte as \x61.
 adt::string::xstring normal_name(const adt::string::xstring_view& name);
-// A text as an SQL literal in double quotes, with every byte as \x61 where it must be.
+// A text as an SQL literal in double quotes, with every byte as \x61 when one needs an escape.
 adt::string::xstring normal_string(const adt::string::xstring_view& text);
 
 }  // namespace vor::db
 
 namespace vor::adt {
 
-// The total order for sorting, grouping, sets and joins: NULL, numbers by value with NaN behind
-// them, texts, dates, times, datetimes. NULL equals NULL here and NaN equals NaN.
+// The total order for sorting, grouping, sets and joins: NULL, numbers by value with NaN last,
+// texts, dates, times, datetimes. NULL equals NULL here and NaN equals NaN.
 template <>
 struct order<db::disk::val> {
     static i64 cmp(const db::disk::val& a, const db::disk::val& b);

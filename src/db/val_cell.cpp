@@ -1,5 +1,5 @@
-// What the cells of CSV files say: exactly a value of the column's type, or nothing. An empty cell
-// is the type's default.
+// Reads the cells of CSV files, which must hold exactly a value of the column's type. An empty cell
+// is the type's zero.
 
 #include <algorithm>
 #include <charconv>
@@ -22,24 +22,24 @@ xstring_view without_space(xstring_view text) {
     return text;
 }
 
-// Multiplies by ten and adds a digit. False when that is too much.
+// Multiplies by ten and adds a digit. False on overflow.
 bool append_digit(u64& n, u64 digit) {
     return !__builtin_mul_overflow(n, u64{10}, &n) && !__builtin_add_overflow(n, digit, &n);
 }
 
-// digits times a power of ten; the last digit is none or not 0.
+// digits * 10^exponent. As read, digits is 0 or doesn't end in 0.
 struct decimal {
     u64 digits = 0;
     i64 exponent = 0;
-    bool is_large = false;  // too many digits: they mean nothing
+    bool is_large = false;  // digits has overflowed and is meaningless
 
     void append(u64 digit) { is_large = is_large || !append_digit(digits, digit); }
 };
 
-// 12.50 up to where it ends. Null without a digit.
+// Reads 12.50 and returns its end; null without a digit.
 const char* read_digits(const char* s, const char* end, decimal& out) {
     bool any = false, fraction = false;
-    i64 zeros = 0;  // not known yet whether another digit follows them
+    i64 zeros = 0;  // at the end so far, appended only if another digit follows
     for (; s < end && (is_digit(*s) || (*s == '.' && !fraction)); ++s) {
         if (*s == '.') {
             fraction = true;
@@ -57,7 +57,7 @@ const char* read_digits(const char* s, const char* end, decimal& out) {
     return any ? s : nullptr;
 }
 
-// e-3 up to where it ends. Null without a digit.
+// Adds e-3 to out and returns its end; null when the text ends before a digit.
 const char* read_exponent(const char* s, const char* end, i64& out) {
     constexpr i64 more_than_any = 1'000'000;
     const bool negative = ++s < end && *s == '-';
@@ -70,7 +70,7 @@ const char* read_exponent(const char* s, const char* end, i64& out) {
     return s;
 }
 
-// The whole number in texts like 3.0, 1e3 and 2.5e1.
+// Reads whole numbers written like 3.0, 1e3 and 2.5e1.
 fit read_decimal(const char* s, const char* end, u64& n) {
     decimal number;
     s = read_digits(s, end, number);
@@ -82,7 +82,7 @@ fit read_decimal(const char* s, const char* end, u64& n) {
     return number.is_large ? fit::out_of_range : fit::taken;
 }
 
-// A number without its sign. Digits alone, as nearly all cells are, take the short way.
+// Reads a number without its sign. Plain digits, as in nearly all cells, take a fast path.
 fit read_magnitude(const char* s, const char* end, u64& n) {
     n = 0;
     for (const char* at = s; at < end; ++at)
@@ -107,7 +107,7 @@ fit read_integer_cell(const xstring_view& text, T& out) {
     return fit::taken;
 }
 
-// Numbers nearer to 0 than T can tell are 0; infinity is only what says so.
+// Numbers too small for T become 0. Those too large are refused: only "inf" gives infinity.
 template <class T>
 fit read_float_cell(const xstring_view& text, T& out) {
     const char* const end = text.data + text.length;

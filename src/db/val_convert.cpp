@@ -1,4 +1,4 @@
-// Conversions between the types of values, and the road of values into columns.
+// Conversions between the types of values, and into columns.
 
 #include <algorithm>
 #include <charconv>
@@ -12,7 +12,7 @@ namespace vor::db::disk {
 
 namespace {
 
-// Towards zero. What doesn't fit becomes the nearest limit, a NaN 0.
+// Truncates towards zero. Out of range gives the nearest limit, NaN gives 0.
 template <class T>
 T truncate(double d) {
     using limits = std::numeric_limits<T>;
@@ -22,8 +22,8 @@ T truncate(double d) {
     return static_cast<T>(d);
 }
 
-// The integer that a float gives before its low bits are taken for T: of 32 bits for the narrow
-// types, else of 64.
+// Converts to an integer, of 32 bits for i32 and narrower types and of 64 for the others, and takes
+// its low bits.
 template <class T>
 T low_bits(double d) {
     if constexpr (sizeof(T) < 4 || std::is_same_v<T, i32>) return static_cast<T>(truncate<i32>(d));
@@ -38,8 +38,8 @@ T read_integer(const xstring_view& text) {
     return static_cast<T>(xstring_view::stoul(text, nullptr, 10));
 }
 
-// As strtof and strtod read it. They need a NUL behind the text and are slow, so plain numbers take
-// the short way, which gives the same.
+// Reads like strtof and strtod. These need a terminating NUL and are slow, so plain numbers take a
+// faster path with the same result.
 template <class T>
 T read_float(const xstring_view& text) {
     T plain;
@@ -79,7 +79,7 @@ val to_number(const val& v, bool force) {
     }
 }
 
-// Anything may stand behind the value.
+// Text after the value is ignored.
 template <class T>
 val read_temporal(const val& v, const char* (*read)(const char*, const char*, T&)) {
     const xstring_view text = v.text();
@@ -223,7 +223,7 @@ val val::fs_from_str(const char* text, u64 len) {
 
 namespace {
 
-// Nothing but a fraction was lost on the way from v to the integer.
+// Whether the conversion from v lost nothing but a fraction.
 bool is_whole(const val& v, const val& integer) {
     if (v.info().is_integer()) return integer_of(v) == integer_of(integer);
     return std::trunc(float_of(v)) == static_cast<wide_float>(integer_of(integer));

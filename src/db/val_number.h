@@ -1,4 +1,4 @@
-// Numbers inside a val, wide enough to compute with any two of them exactly. For the units of val.
+// The numbers in vals, as types that hold any of them exactly.
 
 #pragma once
 
@@ -12,7 +12,7 @@ using wide = __int128;           // holds every signed and unsigned integer
 using wide_float = long double;  // holds every integer and every double
 static_assert(std::numeric_limits<wide_float>::digits >= 64);
 
-// The bits of a value without their sign, in its own width; 0 for a text and NULL.
+// The bits of a value, zero-extended; 0 for a text and NULL.
 inline u64 bits_of(const val& v) {
     return v.info().is_string() ? 0 : u64(v);
 }
@@ -34,13 +34,13 @@ inline double float_of(const val& v) {
     return v.info().size == 2 ? float(v) : double(v);
 }
 
-// What a comparison gives.
+// The result of a comparison.
 inline val truth(bool b) {
     return val(u8{b});
 }
 
-// As an i64 when is_signed or below 0, else as a u64; in the other one when only that holds it.
-// NULL beyond both.
+// An i64 when is_signed, otherwise a u64; the other one when only that holds n. NULL when neither
+// does.
 val exact_integer(wide n, bool is_signed);
 
 }  // namespace vor::db::disk

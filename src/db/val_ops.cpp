@@ -10,8 +10,8 @@ namespace vor::db::disk {
 
 namespace {
 
-// Arithmetic in one type; false for a division by zero. Integers come as wide numbers, which only
-// the product of two of the largest unsigned ones exceeds: false, too.
+// Arithmetic in one type; false for a division by zero. Integers come as wide numbers. Only the
+// product of two of the largest unsigned ones overflows these: false, too.
 template <class T>
 bool compute(char op, T a, T b, T& out) {
     switch (op) {
@@ -45,7 +45,7 @@ val compute_as(char op, T a, T b) {
     return compute(op, a, b, out) ? val(out) : val();
 }
 
-// The type that a pair of operands gives when it holds the result.
+// In the type for these operands, or in i64 or u64 when that can't hold it.
 val integer_result(wide n, const val_info& a, const val_info& b) {
     const u8 size = std::max(a.size, b.size);
     if (size < 2 && n == static_cast<i32>(n)) return val(static_cast<i32>(n));
@@ -59,7 +59,7 @@ T number_as(const val& v) {
     return v.info().is_float() ? static_cast<T>(float_of(v)) : integer_as<T>(v);
 }
 
-// Both texts, as far as a value of the type holds them; no text has more than 255 bytes.
+// Both texts concatenated and cut to the type's capacity. No text has more than 255 bytes.
 val joined(const val& a, const val& b, const val_info& type) {
     char both[2 * 255];
     const xstring_view x = a.text(), y = b.text();
@@ -216,7 +216,7 @@ u8 wider(const val& a, const val& b) {
     return std::max(a.info().size, b.info().size);
 }
 
-// The count is a byte, taken modulo the width of the result.
+// The low byte of the count, modulo the width of the result.
 u32 shift_of(const val& a, const val& b) {
     return u8(bits_of(b)) & (a.info().size <= 2 ? 31 : 63);
 }

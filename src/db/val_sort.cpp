@@ -11,8 +11,8 @@ namespace vor::db::disk {
 
 namespace {
 
-// A value as a sequence of numbers, in the order of order<val>. Most comparisons end with the first
-// one, without a look at the values, which lie scattered in memory.
+// A value as a sequence of digits that sort like order<val>. Most comparisons are decided by the
+// first digit, without reading the values, which lie scattered in memory.
 //
 //   3 bits kind | 61 bits value
 struct digit {
@@ -26,8 +26,8 @@ digit of_kind(u64 kind, u64 value, bool more = false) {
     return {kind << value_bits | value, more};
 }
 
-// The nearest double, then its last bits and how far the number is from it. NaN comes last, -0
-// counts as 0.
+// First the high bits of the nearest double, then its last bits and the number's distance from it.
+// NaN comes last, -0 counts as 0.
 digit of_number(const val& v, u64 place) {
     constexpr u64 last_bits = 64 - value_bits, farthest = 1 << 11;
     constexpr double exact_integers = u64{1} << 53;
@@ -41,8 +41,8 @@ digit of_number(const val& v, u64 place) {
     return of_kind(1, (ordered & 7) * 2 * farthest + farthest + u64(off));
 }
 
-// Seven bytes at a time, which order as signed numbers, and whether there are as many. Missing ones
-// look like 0x80.
+// Seven bytes at a time, compared as signed, then how many are left: a missing byte looks like
+// 0x80.
 digit of_text(const xstring_view& text, u64 place) {
     constexpr u64 step = 7;
     const u64 left = text.length - place * step;
@@ -86,7 +86,7 @@ struct item {
 
 class row_sorter {
 public:
-    // Equal rows stay as they stand at first.
+    // Rows with equal keys keep this initial order.
     row_sorter(const adt::vector<const val*>& cells, u64 rows, bool descending)
         : cells(cells), keys(rows ? cells.size / rows : 0), flip(descending ? ~u64{0} : 0) {
         items.reserve_raw(rows);
@@ -110,14 +110,14 @@ public:
     }
 
 private:
-    // Items that are equal before this digit of this key.
+    // Items that are equal in all digits before this one of this key.
     struct run {
         u64 from, to;
         u64 key, place;
     };
 
-    // Puts them in order of the digit, as far as they are among the first count. Where that is the
-    // last word, the last of equal items keeps the mark that more follows.
+    // Sorts a run by its digit, as far as it lies among the first count items. Once the order of
+    // equal items is final, more is set only in the last one: it marks the end of their run.
     void settle(const run r, u64 count) {
         item* const first = items.data + r.from;
         u64 n = r.to - r.from;
@@ -140,7 +140,7 @@ private:
         }
     }
 
-    // Keeps the first count items and those equal to the last of them. Returns how many that are.
+    // Keeps the first count items and those equal to the last of them. Returns their number.
     u64 drop_behind(item* run, u64 n, u64 count) {
         item* const last = scratch.data + count - 1;
         std::copy(run, run + n, scratch.data);
@@ -157,8 +157,9 @@ private:
 
 }  // namespace
 
-// Datetimes of one second and large numbers side by side differ in the second digit alone. Values
-// that have only one give it twice: times an odd number in all, so that different ones stay so.
+// Datetimes within one second and neighbouring large numbers differ only in the second digit. Dates
+// and times have a single one, which digit_of returns for both places: the sum is that digit times
+// an odd number, so different ones stay different.
 u64 distinct_bits(const val& v) {
     return digit_of(v, 0).bits + digit_of(v, 1).bits * 0x9E3779B97F4A7C14;
 }

@@ -7,17 +7,17 @@
 
 namespace vor::db::disk {
 
-// cells holds the key values of each row, one behind the other. Returns the positions of the rows
-// in ascending order; rows with equal keys come in the reverse of their order. Descending is
-// exactly the reverse. With a count only the first ones, which takes little more than a look at
-// each row. ends receives, for each run of equal keys, the index behind its last row.
+// cells holds the key values, row after row. Returns the positions of the rows in ascending order,
+// with the order of rows with equal keys reversed; descending gives exactly the reverse of that.
+// With a count, returns only the first ones, in little more than one pass over the rows. ends
+// receives, for each run of equal keys, the index after its last row.
 adt::vector<u64> sorted(const adt::vector<const val*>& cells, u64 rows, bool descending = false,
                         u64 count = ~u64{0}, adt::vector<u64>* ends = nullptr);
 
-// The same for the values themselves.
+// The same for a column of values.
 adt::vector<u64> ascending(const adt::vector<val>& values, adt::vector<u64>* ends = nullptr);
 
-// To tell values that are no texts apart: equal ones have equal bits, and hardly any others do.
+// A hash of a value that isn't a text: equal values have equal bits, others hardly ever.
 u64 distinct_bits(const val& v);
 
 }  // namespace vor::db::disk

@@ -22,7 +22,7 @@ xstring_view until(const text_room& room, const char* end) {
     return {room, static_cast<u64>(end - room)};
 }
 
-// What printf gives for "%.*f", seven times as fast.
+// The same text as from printf("%.*f"), seven times as fast.
 xstring_view write_float(const val& v, text_room& room) {
     const bool single = v.info().size == 2;
     const char* end =
@@ -39,8 +39,8 @@ bool reads_back(const xstring_view& text, T v) {
     return back == v;
 }
 
-// From 0.1 on the decimals are enough. The shortest exact text replaces one that isn't exact or has
-// more than longest bytes.
+// From 0.1 up, a text with all decimals always reads back exactly. One that doesn't, or has more
+// than longest bytes, is replaced by the shortest that does.
 template <class T>
 xstring_view write_exact(const val& v, T number, u64 longest, text_room& room) {
     const xstring_view text = write_float(v, room);
@@ -83,7 +83,7 @@ xstring_view val::as_str(const val& v, text_room& room) {
     return {room, 0};
 }
 
-// Below 10^15 no rounding adds a digit in front of the point.
+// Below 10^15, rounding never adds a digit before the point.
 u64 val::str_length(const val& v) {
     if (v.info().is_string()) return v.length;
     if (v.info().is_float()) {
@@ -98,7 +98,7 @@ u64 val::str_length(const val& v) {
 
 namespace {
 
-// Files may bring days that no month has: the day that such a one counts as.
+// Files may hold dates such as February 30: returns the real day that one counts as.
 vor::date real_day(const vor::date& d) {
     const bool is_real =
         d == vor::date{0, 0, 0} || (d.day && d.day <= days_of_month(d.year, d.month));
@@ -138,7 +138,7 @@ val val::x2str(const val& v, const val_info& target) {
 
 namespace {
 
-// The dialect has no names for infinity and NaN: a number too large to hold stands for them.
+// The dialect has no names for infinity and NaN: they are written with a literal that overflows.
 xstring float_literal(const val& v) {
     const double d = float_of(v);
     const char suffix = v.info().size == 2 ? 'f' : 'd';
@@ -147,13 +147,13 @@ xstring float_literal(const val& v) {
         return exact_float(v, sizeof room, room) + suffix;
     }
     const xstring infinity = xstring_view("1e999") + suffix;
-    // Which sign the difference has is up to the processor.
+    // The sign of the difference depends on the processor.
     if (std::isnan(d))
         return (std::signbit(d) ? "-abs(" : "abs(") + infinity + " - " + infinity + ")";
     return d < 0 ? "-" + infinity : infinity;
 }
 
-// add_nanosec can give an hour past 23, which no text reads back as.
+// add_nanosec can give an hour past 23, which SQL doesn't accept in a text.
 xstring late_time(vor::time t) {
     const u64 days = t.hour / 24;
     t.hour %= 24;
@@ -197,7 +197,7 @@ val val::val_hex2str(const char* hex, u64 len) {
 
 namespace {
 
-// The string type that the digits of each column type come in.
+// The string type for the hexadecimal digits of each column type.
 val_info hex_type(const val_info& type) {
     constexpr u8 of_index[] = {10, 11, 11, 11, 12, 12, 13, 13, 12, 13,
                                16, 16, 16, 16, 16, 16, 16, 13, 14, 15};
@@ -220,7 +220,7 @@ namespace vor::db {
 
 namespace {
 
-// What the grammar takes bare: whole characters.
+// Whether the grammar takes it without escapes: only whole characters.
 bool is_plain_text(const xstring_view& s) {
     const char* end = s.data + s.length;
     for (const char* at = s.data; at < end;) {
@@ -231,7 +231,7 @@ bool is_plain_text(const xstring_view& s) {
     return true;
 }
 
-// The text between two quotes; every byte as \x61 when it holds one of the special ones or isn't
+// The text between two quotes, with every byte as \x61 when it holds a special character or isn't
 // plain.
 xstring quoted(char open, const xstring_view& s, char close, const char* special) {
     const bool plain = std::none_of(s.data, s.data + s.length,

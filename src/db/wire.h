@@ -7,12 +7,12 @@
 //     login       u32 U | user name, U bytes | u32 P | password, P bytes
 //     statement   SQL text
 //   payload, server to client
-//     status      0: done, the result set behind it (db/dataset_wire.cpp)
+//     status      0: done, followed by the result set (db/dataset_wire.cpp)
 //                 1: refused or failed
 //
-// The client speaks first and gets one reply to each frame; it sends the next frame after that.
-// Every frame is taken as a login until one is accepted. A frame belongs into one send: a login
-// that arrives in pieces counts as that many failed attempts.
+// The client speaks first. It gets one reply to each frame and waits for it before sending the
+// next. Every frame is taken as a login until one is accepted. Send each frame with one call: a
+// login that arrives in pieces counts as that many failed attempts.
 
 #pragma once
 
@@ -38,8 +38,8 @@ inline u32 get_u32(const char* from) {
     return v;
 }
 
-// How much of a frame the bytes hold, which begin with its first one. Only servers receive close
-// frames: a client that reads one has lost its place.
+// How much of a frame the bytes hold; they start at its first byte. Only servers receive close
+// frames: a client that reads one has lost its place in the stream.
 enum class state { incomplete, complete, close };
 
 inline state state_of(const xstring_view& bytes) {
@@ -95,7 +95,7 @@ inline xstring status_frame(char status) {
     return frame;
 }
 
-// Takes a login's payload apart; the parts point into it, and what follows them is ignored. False:
+// Splits a login's payload. The parts point into it, and anything after them is ignored. False when
 // it is shorter than its lengths say.
 inline bool read_login(const xstring_view& payload, xstring_view& user, xstring_view& password) {
     if (payload.length < 4) return false;

@@ -1,4 +1,4 @@
-// What result sets offer to embedding programs alone (db/dataset.h).
+// The functions of result sets that only embedding programs use (db/dataset.h).
 
 #include <algorithm>
 
@@ -12,7 +12,7 @@ namespace {
 using row = dataset::row;
 using name_list = adt::vector<xstring>;
 
-// Copies of rows, which may lie in several sets, with some neighbouring columns.
+// Copies rows, which may lie in several sets, with a range of their columns.
 dataset copy_of(const name_list& names, const row* rows, u64 count, u64 first, u64 columns) {
     dataset out;
     for (u64 c = 0; c < columns; ++c) out.names.push_back(names[first + c]);
@@ -33,7 +33,7 @@ bool indexes_of(const dataset& set, const name_list& names, adt::vector<u64>& ou
     return true;
 }
 
-// Puts into a what the standard library's merge makes of the rows of both.
+// Sets the rows of a to what a set operation of the standard library makes of the rows of both.
 template <class Merge>
 dataset& merge(dataset& a, const dataset& b, Merge merged) {
     if (a.cols() != b.cols()) return a;
@@ -44,7 +44,7 @@ dataset& merge(dataset& a, const dataset& b, Merge merged) {
     return a = copy_of(a.names, rows.begin(), u64(end - rows.begin()), 0, a.cols());
 }
 
-// What a function on whole columns makes of this one.
+// Replaces the column by the function's result for it.
 void apply(bool (*function)(dataset::col&, const adt::vector<dataset::col>&), dataset::col& to) {
     adt::vector<dataset::col> args;
     args.push_back(std::exchange(to, dataset::col()));

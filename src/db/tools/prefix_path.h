@@ -1,4 +1,4 @@
-// The path of what lies in a directory.
+// The path of a name in a directory.
 
 #pragma once
 

@@ -1,10 +1,10 @@
 // The bytes of single values (db/val.h). Numbers are little-endian:
 //
 //   descriptor   u8 size code | u8 sign | u8 kind
-//   cell         the value as columns store it (val::bytes), a text with a u16 length in front;
+//   cell         the value as columns store it (val::bytes), for a text after a u16 length;
 //                nothing for NULL
-//   packed       descriptor | a text: its cell; else 16 bytes, of which a time begins at the fifth
-//                and everything else at the first; the rest is 0
+//   packed       descriptor | for a text its cell, otherwise 16 bytes: a time begins at the fifth,
+//                anything else at the first; the rest is 0
 
 #include <algorithm>
 #include <cstring>
