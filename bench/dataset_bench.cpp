@@ -1,5 +1,5 @@
-// A result set of a million rows through what statements do with it: order, groups, joins, the
-// wire, files, operators and functions on whole columns.
+// What statements do with a result set, on a million rows: order, joins, the wire, files, operators
+// and functions on whole columns.
 //
 //   dataset_bench DIRECTORY      for the exported files
 

@@ -1,4 +1,4 @@
-// A whole column from a file of its values: row tree and index.
+// Time to build a whole column, row tree and index, from a file of its values.
 //
 //   import_bench DIRECTORY [rows]      the directory must exist and be empty
 

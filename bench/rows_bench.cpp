@@ -1,4 +1,5 @@
-// Rows into four columns (a row tree and an index each) through the journal, then reads.
+// Time to insert rows into four columns (a row tree and an index each) through the journal, and to
+// find them again.
 //
 //   rows_bench DIRECTORY [rows]      the directory must exist and be empty
 

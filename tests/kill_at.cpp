@@ -27,21 +27,21 @@ namespace {
 constexpr int killed = 9;
 
 // Files are changed by several threads.
-std::atomic<u64> changes_left = 0;  // until death; 0: this process may live
-std::atomic<u64> writes_left = 0;   // until the disk is full, that write included; 0: it never is
+std::atomic<u64> changes_left = 0;  // until death; 0: this process survives
+std::atomic<u64> writes_left = 0;   // until the disk is full, counting that write; 0: never
 std::atomic<bool> disk_is_full = false;
 std::atomic<u64> growths_left = 0;  // the same for writes that need room
 std::atomic<bool> can_grow = true;
-std::atomic<u64> calls_left[8];   // of each kind until one fails, with that one; 0: none does
-std::atomic<u64> syncs_left = 0;  // until nothing lasts any more, that one included
+std::atomic<u64> calls_left[8];   // of each kind until one fails, counting that one; 0: never
+std::atomic<u64> syncs_left = 0;  // until nothing lasts any more, counting that sync
 std::atomic<bool> nothing_lasts = false;
-std::atomic<bool> can_write = true;  // then
+std::atomic<bool> can_write = true;  // when nothing lasts
 std::atomic<const char*> cant_move = nullptr;
-std::atomic<u64> requests_left = 0;  // until there is no memory, that request included
+std::atomic<u64> requests_left = 0;  // until there is no memory, counting that request
 std::atomic<bool> memory_is_gone = false;
-std::recursive_mutex one_at_a_time;  // what changes files
+std::recursive_mutex one_at_a_time;  // for calls that change files
 
-// What is done here for a change of a file. It has all the memory that it needs.
+// The test's own work around a change of a file. Its allocations and reads never fail.
 struct own_work {
     own_work() { ++depth; }
     ~own_work() { --depth; }
@@ -61,7 +61,7 @@ T* shared_memory(u64 count) {
         mmap(nullptr, count * sizeof(T), access, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
 }
 
-// What a child that lives on tells of each picture.
+// What a surviving child notes for each picture.
 struct note {
     u64 change;
     u64 finished;
@@ -83,7 +83,7 @@ void take_picture() {
                        synced_steps()};
 }
 
-// The process dies, or puts aside what it would leave.
+// Dies, or takes a picture of what it would leave.
 void end_here() {
     if (!series.album) _exit(killed);
     take_picture();
@@ -113,7 +113,7 @@ bool has_room(int fd, u64 end) {
     return fstat(fd, &file) == 0 && end <= static_cast<u64>(file.st_blocks) * 512;
 }
 
-// For a write that ends there.
+// For a write that ends at end.
 bool has_no_room(int fd, u64 end) {
     if (fails(call::write)) return true;
     if (writes_left && --writes_left == 0) disk_is_full = true;
@@ -251,7 +251,7 @@ bool no_memory_at::was_reached() const {
     return memory_is_gone;
 }
 
-// ---- The calls, as --wrap leads them here
+// ---- The calls that --wrap redirects here
 
 extern "C" {
 
@@ -342,7 +342,7 @@ int __wrap_unlinkat(int dir, const char* name, int flags) {
     return flags & AT_REMOVEDIR ? __wrap_rmdir(path) : __wrap_unlink(path);
 }
 
-// Nothing has to reach this machine's device.
+// Nothing needs to reach this machine's device.
 int __wrap_fdatasync(int fd) {
     const own_work hold;
     if (fails(call::sync)) {
@@ -385,7 +385,7 @@ int __wrap_renameat2(int, const char* from, int, const char* to, unsigned flags)
 
 int __real_open(const char* path, int flags, ...);
 int __wrap_open(const char* path, int flags, ...) {
-    // What a power cut leaves is told by names.
+    // Power cuts are simulated with file names: no unnamed files.
     if ((flags & O_TMPFILE) == O_TMPFILE) return errno = EOPNOTSUPP, -1;
     va_list more;
     va_start(more, flags);
@@ -427,7 +427,7 @@ ssize_t __wrap_write(int fd, const void* from, size_t n) {
         lseek(fd, at, SEEK_SET);
         (void)!__real_write(fd, from, n / 2);
         end_here();
-        (void)!__real_ftruncate(fd, end);  // else it would be appended once more
+        (void)!__real_ftruncate(fd, end);  // otherwise an append would follow this half
         lseek(fd, at, SEEK_SET);
     }
     return __real_write(fd, from, n);

@@ -6,17 +6,17 @@
 //       check(finished_steps());               // reopen the files in the parent, look at them
 //   }
 //
-// The last round is the one in which the child came to its end. To see all of them from a single
-// run, the child needn't die: it puts aside what it would leave, and lives on.
+// The loop ends when the child has run to its end. To check all changes in a single run, the child
+// can also survive: it saves what a kill would leave, and goes on.
 //
 //   prepare();
 //   at_every_kill(dir, [] { ... }, [&](u64 n) { check(finished_steps()); });
 //
-// Every change is a place to die: making, emptying, writing, cutting, renaming and removing files
-// and directories; a write is two, before it and half-way through.
+// Changes are creating, truncating, writing, renaming and removing files and directories. A write
+// counts twice: before it and half-way through.
 //
-// For tests named *_kill_test.cpp. The calls are caught when the test is linked, so changes made
-// inside a library (stdio, std::filesystem) are neither counted nor killed at.
+// For tests named *_kill_test.cpp. The calls are intercepted by the linker, so changes made inside
+// a library (stdio, std::filesystem) are neither counted nor interrupted.
 
 #pragma once
 
@@ -28,47 +28,47 @@
 // Whether the child died at its n-th change, n counting from 1. Failed checks in it fail the test.
 bool kill_at(u64 n, const std::function<void()>& work);
 
-// Some of all changes: the first, and each step further; the child dies at the last.
+// Which changes to look at: the first one, then every step-th. The child dies at the last.
 struct some_changes {
     u64 first = 1;
     u64 step = 1;
     u64 most = ~u64{0};
 };
 
-// dir, an absolute path, holds whatever a kill would leave there when check(n) is called, in the
-// parent; at last what the whole work leaves, if the child lived to its end. Ends at the first
+// Calls check(n) in the parent, with dir (an absolute path) as a kill at change n would leave it;
+// finally with dir as the whole work leaves it, if the child ran to its end. Stops at the first
 // failure.
 void at_every_kill(const std::string& dir, const std::function<void()>& work,
                    const std::function<void(u64 n)>& check, some_changes which = {});
 
-// How many changes it makes, in a child of its own.
+// The number of changes that work makes. Runs it in a child.
 u64 changes_of(const std::function<void()>& work);
 
-// For the child to count what it was told to be done: whatever is finished must last. The parent
-// reads the number that the child had reached. Begins at 0 in each child.
+// The child counts here what was reported as done and must survive. The parent reads the number
+// that the child had reached. Begins at 0 in each child.
 u64& finished_steps();
 
-// A new number that this process shares with the children it will have.
+// A new number, shared by this process and its later children.
 u64& shared_number();
 
-// As long as it lives, the n-th write of this process and all later ones find the disk full.
+// While this exists, the n-th write of the process and all later ones find the disk full.
 struct disk_full_at {
     explicit disk_full_at(u64 n);
     ~disk_full_at();
     bool was_reached() const;
 };
 
-// The same for the n-th write that needs room: what a file has may still be overwritten.
+// The same, but only for writes that need new space: existing bytes can still be overwritten.
 struct no_room_at {
     explicit no_room_at(u64 n);
     ~no_room_at();
     bool was_reached() const;
 };
 
-// As long as it lives, the n-th call of a kind fails, as on a broken device or in a moment without
-// memory. Later ones don't: after a sync, the kernel has forgotten what it couldn't write. Making a
-// directory counts as opening, shortening a file as writing, asking whether there is one as
-// measuring.
+// While this exists, the n-th call of a kind fails, as on a broken device or when memory is short.
+// Later ones succeed: after a failed sync, the kernel has dropped what it couldn't write.
+// Creating a directory counts as open, truncating a file as write, asking whether a file exists as
+// measure.
 enum class call { open, read, write, sync, rename, remove, request_memory, measure };
 struct call_fails_at {
     call_fails_at(call which, u64 n);
@@ -82,23 +82,23 @@ struct sync_fails_at : call_fails_at {
     explicit sync_fails_at(u64 n) : call_fails_at(call::sync, n) {}
 };
 
-// As long as it lives, the n-th sync and all later ones fail, and files keep their names from then
-// on: a device that takes nothing more, where files can still be removed. If nothing can be written
-// either, files stay as those of a process that ended at this sync.
+// While this exists, the n-th sync and all later ones fail, and from then on so does every rename:
+// the device accepts nothing more, but files can still be removed. Without can_write, writes fail
+// as well, and the files stay as if the process had ended at this sync.
 struct nothing_lasts_at {
     explicit nothing_lasts_at(u64 n, bool can_write = true);
     ~nothing_lasts_at();
     bool was_reached() const;
 };
 
-// As long as it lives, what has this path can be removed but not moved, like a directory that a
-// container has from its image.
+// While this exists, the file or directory at this path can be removed but not renamed, like a
+// directory that a container has from its image.
 struct immovable {
     explicit immovable(const char* path);
     ~immovable();
 };
 
-// As long as it lives, the n-th request for memory and all later ones fail.
+// While this exists, the n-th request for memory and all later ones fail.
 struct no_memory_at {
     explicit no_memory_at(u64 n);
     ~no_memory_at();

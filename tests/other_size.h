@@ -1,5 +1,5 @@
-// As long as it lives, a size from which on something goes another way (util/threshold.h) is
-// another one: a small fixture meets that way.
+// While this exists, a threshold (util/threshold.h) has another value, so that a small fixture
+// takes the path for large sizes.
 
 #pragma once
 

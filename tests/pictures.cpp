@@ -12,7 +12,7 @@
 
 namespace fs = std::filesystem;
 
-// What is done to copies is no change.
+// Work on copies doesn't count as a change.
 extern "C" {
 int __real_open(const char* path, int flags, ...);
 ssize_t __real_pwrite(int fd, const void* from, size_t n, off_t at);
@@ -56,7 +56,7 @@ void copied_files::copy(const std::string& file, const std::string& to) {
 }
 
 void copied_files::copy_tree(const std::string& from, const std::string& to) {
-    fs::create_directory(to, from);  // with its access rights, which mean something
+    fs::create_directory(to, from);  // with its access rights, which matter
     for (const auto& entry : fs::directory_iterator(from)) {
         const std::string path = to + '/' + entry.path().filename().string();
         if (entry.is_directory())

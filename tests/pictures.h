@@ -1,4 +1,4 @@
-// What a directory holds at several moments in the life of a child, put aside for its parent.
+// Snapshots of a directory, taken by a child process and kept for its parent.
 //
 //   pictures album(dir);
 //   if (fork() == 0) ... album.take(); ... album.take(); ...
@@ -20,7 +20,7 @@ public:
     copied_files(const copied_files&) = delete;
     copied_files& operator=(const copied_files&) = delete;
 
-    // With holes where the file has some. Names of one file stay names of one file.
+    // Holes stay holes, and hard links to one file become hard links to one copy.
     void copy(const std::string& file, const std::string& to);
     void copy_tree(const std::string& from, const std::string& to);
 
@@ -37,7 +37,7 @@ public:
     pictures(const pictures&) = delete;
     pictures& operator=(const pictures&) = delete;
 
-    // Nobody may change the directory meanwhile.
+    // The directory must not change meanwhile.
     void take(copied_files& copies);
     u64 count() const { return taken; }
     void show(u64 i) const;
@@ -47,9 +47,9 @@ public:
     const std::string dir;
 
 private:
-    std::string beside;  // the pictures: on the same file system, so that they can be moved
+    std::string beside;  // holds the pictures, on the same file system so that they can be moved
     u64& taken;
 };
 
-// Ends the test when its own work on files fails.
+// Aborts the test when its own work on files fails.
 void require(bool done, const std::string& what);

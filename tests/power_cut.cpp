@@ -13,7 +13,7 @@
 
 #include "temp_dir.h"
 
-// Undoing a change is none.
+// Undoing a change doesn't count as one.
 extern "C" {
 int __real_open(const char* path, int flags, ...);
 ssize_t __real_pwrite(int fd, const void* from, size_t n, off_t at);
@@ -45,22 +45,22 @@ struct event {
     mode_t mode = 0;            // of a directory that was removed
 };
 
-// Moments are numbers of events: those before it have happened.
+// A moment is an index into events: those before it have happened.
 struct file_state {
     int fd = -1;
     int copy = -1;
     u64 synced = 0;
-    u64 named = 0;  // when a name of it changed or it was cut
+    u64 named = 0;  // when a name of it changed or it was truncated
 
-    // Pages that a failed sync has left in memory alone. The next one passes over them, unless they
-    // were written again.
+    // Pages that a failed sync has left only in memory. The next sync skips them, unless they were
+    // written again.
     struct forgotten_page {
         u64 since;
         bool is_rewritten = false;
     };
     std::map<u64, forgotten_page> forgotten;
 
-    // What it loses. All before first is kept, nothing from last on.
+    // What it loses: events before first are kept, those from last on are lost.
     u64 first = 0, last = 0;
     u64 whole = 0;            // one of the two
     std::map<u64, u64> kept;  // the moment whose bytes each sector shows
@@ -91,7 +91,7 @@ struct stat about(const std::string& path) {
     return s;
 }
 
-// The n bytes from there on, or as many as the file has.
+// The n bytes from at on, or as many as the file has.
 std::string bytes_of(int fd, u64 at, u64 n, u64 size) {
     std::string bytes(at < size ? std::min(n, size - at) : 0, 0);
     require(pread(fd, bytes.data(), bytes.size(), off_t(at)) == ssize_t(bytes.size()), "read");
@@ -141,14 +141,14 @@ u64 some_moment(const file_state& f) {
     return way == whole_files || way == journal ? f.whole : f.first;
 }
 
-// The moment whose bytes a sector shows that was written last at this one.
+// The moment whose bytes a sector shows, given the moment of its last write.
 u64 kept_of(const file_state& f, u64 at, u64 moment) {
     const auto forgotten = f.forgotten.find(at / page);
     if (forgotten != f.forgotten.end() && dice() % 4) return forgotten->second.since;
     return moment < f.first ? f.first : some_moment(f);
 }
 
-// Puts back what the sectors held that lost this write.
+// Restores the old bytes in the sectors that lose this write.
 void undo_write(const event& e, u64 moment, file_state& f) {
     for (u64 at = e.at, end; at < e.at + e.len; at = end) {
         end = std::min((at / sector + 1) * sector, e.at + e.len);
@@ -167,7 +167,7 @@ void undo_cut(const event& e, file_state& f) {
     require(__real_pwrite(f.copy, e.old.data(), e.old.size(), off_t(e.at)) >= 0, "write");
 }
 
-// A cut is kept with all that was written before it, or lost with all behind it.
+// A truncation is kept with everything written before it, or lost with everything after it.
 void choose_losses(u64 names_kept) {
     const u64 now = events.size();
     for (auto& [inode, f] : files) {
@@ -235,7 +235,7 @@ void before_loss(const char* path) {
     mode_lost = about(path).st_mode;
     if (!S_ISREG(mode_lost)) return;
     spare_name = spare_names + '/' + std::to_string(events.size());
-    __real_unlink(spare_name.c_str());                            // of a call that failed
+    __real_unlink(spare_name.c_str());                            // left by a failed call
     if (link(path, spare_name.c_str()) != 0) spare_name.clear();  // on another file system
 }
 

@@ -4,9 +4,9 @@
 //       check(synced_steps(), finished_steps());                 // at least, at most
 //   });
 //
-// A sector of 512 bytes holds what it held at some moment since its file was synced, and so it is
-// with the file's length. Changes of names and cuts of files are kept in their order, as file
-// systems with a journal do it: the latest ones are missing.
+// Each sector of 512 bytes, and the length of each file, is as it was at some moment since the last
+// sync of the file. Changes of names and truncations keep their order, as on a file system with a
+// journal: only the latest ones are missing.
 
 #pragma once
 
@@ -15,31 +15,31 @@
 #include "kill_at.h"
 #include "pictures.h"
 
-// journal: the path in dir of the file whose syncs synced_steps() knows. The seed says what is lost
-// first; each five cuts in a row are five ways to lose.
+// journal: the path in dir of the file whose syncs update synced_steps(). The seed decides what is
+// lost; five cuts in a row lose data in five different ways.
 void at_every_power_cut(const std::string& dir, const std::string& journal,
                         const std::function<void()>& work, const std::function<void(u64 n)>& check,
                         some_changes which = {}, u64 seed = 0);
 
-// Once, at the n-th change.
+// Cuts the power once, at the n-th change.
 void cut_power_at(const std::string& dir, u64 n, u64 seed, const std::function<void()>& work);
 
 // finished_steps() when the journal was last synced.
 u64& synced_steps();
 
-// What the caught calls tell. Nothing is noted unless the power will be cut.
+// Called by the intercepted calls. Records nothing unless the power will be cut.
 namespace history {
 
 enum class kind { write, cut, make, make_dir, remove, remove_dir, rename };
 
 void before_write(int fd, u64 at, u64 len);
 void before_cut(const std::string& path, u64 len);
-void before_loss(const char* path);  // of that name
+void before_loss(const char* path);  // of this name
 void changed(kind what, const char* from, const char* to = "");
 void synced(int fd);
-void sync_failed(int fd);  // what it was to write is on its way no more
+void sync_failed(int fd);  // the kernel drops what it couldn't write
 
-// Takes from picture i of the directory what the power cut loses.
+// Removes from picture i of the directory what the power cut loses.
 void lose(u64 i, const std::string& dir, const std::string& picture, copied_files& copies);
 
 }  // namespace history

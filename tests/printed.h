@@ -1,4 +1,4 @@
-// What a piece of work prints. Other than GoogleTest's way, it leaves no file behind when the
+// Returns what work prints. Unlike GoogleTest's capture, this leaves no file behind when the
 // process is killed meanwhile.
 
 #pragma once

@@ -1,5 +1,5 @@
-// A directory of a test's own, which goes with everything in it. It lies in memory where there is
-// room for it: tests that make thousands of databases would wait for the disk most of the time.
+// A temporary directory, removed at the end with everything in it. It lies in memory if there is
+// room: tests that create thousands of databases would mostly wait for the disk.
 
 #pragma once
 

@@ -1,5 +1,5 @@
 // A syntax tree as one line: rule[children], rule'text' for a leaf, rule[] for an empty one, 'text'
-// for a literal. A rule named igs that holds blanks only is ~ and their number.
+// for a literal. An igs rule with nothing but blanks is written as ~ and their number.
 
 #pragma once
 

@@ -43,7 +43,7 @@ void check(const avl_t<E, S>& t, u64 elements) {
     ASSERT_EQ(n, elements);
 }
 
-// (left value right), balances behind the value when they aren't 0.
+// (left value right); a balance other than 0 adds its sign to the value.
 std::string shape(links* n) {
     if (!n) return "";
     std::string s = std::to_string(static_cast<avl_t<int, false>::ptr>(n)->value);

@@ -15,7 +15,7 @@ constexpr u64 most = 512ul << 20;
 
 using reserve = void (vector<u8>::*)(u64);
 
-// Takes blocks until it is refused or has so many bytes, and answers how many it got.
+// Allocates blocks until it is refused or has that many bytes. Returns how many it got.
 u64 fill(std::list<vector<u8>>& blocks, u64 bytes, reserve take = &vector<u8>::reserve_exact) {
     constexpr u64 block = 100000;
     u64 got = 0;
@@ -31,7 +31,7 @@ u64 fill(std::list<vector<u8>>& blocks, u64 bytes, reserve take = &vector<u8>::r
 
 TEST(fair_part, greedy_thread_leaves_the_others_theirs) {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-    GTEST_SKIP();  // their own data is far larger
+    GTEST_SKIP();  // the sanitizers' own data is far larger
 #endif
     rlimit before;
     ASSERT_EQ(getrlimit(RLIMIT_DATA, &before), 0);

@@ -12,7 +12,7 @@ using vor::adt::string::xstring;
 
 namespace {
 
-// Counts its live objects, and throws when a copy too many is asked for.
+// Counts its live objects, and throws when it is copied more often than allowed.
 struct counted {
     static inline i64 alive = 0;
     static inline i64 copies_left = 0;

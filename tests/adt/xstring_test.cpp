@@ -159,7 +159,7 @@ TEST(xstring_view, stol_and_stoul_read_a_number_and_say_where_it_ends) {
     };
     for (auto& c : cases) {
         SCOPED_TRACE(c.text);
-        // An allocation of exactly the text's size: reading behind it is caught.
+        // An allocation of exactly the text's size: a read past its end is caught.
         const u64 n = std::strlen(c.text);
         char* const exact = new char[n];
         std::memcpy(exact, c.text, n);

@@ -1,4 +1,4 @@
-// The expected texts are fixed for ever: accounts are stored with them.
+// The expected hashes must never change: accounts are stored with them.
 
 #include "algorithm/hash.h"
 

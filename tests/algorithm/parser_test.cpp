@@ -30,27 +30,27 @@ TEST(parser, notation) {
         {"top = 'ab', \"'\";", "ab'", "top['ab' ''']", 0},
         {"top = `+-`, 'a'~'c', .;", "-b\xc3\xa9!", "top['-' 'b' '\xc3\xa9']", 0},
         {"top = 0x80~0x3134f;", "\xe4\xb8\xad", "top['\xe4\xb8\xad']", 0},
-        {"top = 0xe4~0xe4, .;", "\xe4\xb8", "top['\xe4' '\xb8']", 0},  // a cut character
+        {"top = 0xe4~0xe4, .;", "\xe4\xb8", "top['\xe4' '\xb8']", 0},  // a truncated character
         {"top = !'ab', .;", "aab", "top['a' 'a']", 0},
         {"top = !'ab';", "ab", "none", 0},
-        // choice: the first that matches, for good
+        // choice: the first that matches, without backtracking
         {"top = ('a' | 'ab'), 'c';", "abc", "none", 1},
         {"top = 'a', ('b' |), 'c';", "ac", "top['a' 'c']", 1},
         {"top = 'ax' | 'ay' | b; b = 'a', 'z';", "az", "top[b['a' 'z']]", 0},
-        // repetitions take all; one that matches nothing ends
+        // repetitions are greedy; an empty match ends them
         {"top = {'a'}, 'a';", "aaa", "none", 3},
         {"top = ['x', 'y'], {'x', 'z'}, 'x';", "xzxzx", "top['x' 'z' 'x' 'z' 'x']", 5},
         {"top = <['a', 'b']>, 'c';", "c", "top['c']", 0},
         {"top = 2{'a', 'b'}2, 'a';", "ababab", "top['a' 'b' 'a' 'b' 'a']", 0},
         {"top = 2{'a', 'b'}2;", "abb", "none", 2},
-        // nodes: rules always, groups never, repeated characters not
+        // nodes: for rules, but not for groups or repeated characters
         {"top = a, [b], c; a = ['x']; b = 'b'; c = {b};", "bbb", "top[a[] b['b'] c[b['b'] b['b']]]",
          3},
         {"top = word, {(',', word)}; word = <letter | '_'>; letter = 'a'~'z';", "a_b,c",
          "top[word'a_b' ',' word'c']", 5},
         {"top = '\"', {plain | '\\', .}, '\"'; plain = 0x23~0x5b | 0x5d~0x7e;", "\"ab\\\"c\"",
          "top['\"' '\\' '\"' '\"']", 6},
-        // blanks before an optional part are looked past, also when they are comments
+        // looking past blanks, even comments, for an optional part
         {"top = 'a', {igs, ',', 'a'}, igs; igs = {' ' | note}; note = '#';", "a #,a #",
          "top['a' igs[note['#']] ',' 'a' igs[note['#']]]", 7},
         {"top = 'a', [igs, 'b'], igs, 'c'; igs = {' '};", "a  d", "none", 3},

@@ -99,7 +99,7 @@ TEST(regex, time_grows_with_the_subject_alone) {
     EXPECT_FALSE(match(std::string(100000, '('), as));
 }
 
-// More deterministic states than are kept: the answers stay right when they are dropped.
+// More deterministic states than are kept: dropping them must not change the answers.
 TEST(regex, patterns_with_very_many_states) {
     reg_v1 engine;
     std::string text;

@@ -57,7 +57,7 @@ TEST(str, compare_orders_signed_bytes_and_tells_where_texts_part) {
                  {"", "", 0},       {"a", "a", 0},    {"\x80", "\x7f", -1}};
     for (auto& c : cases) EXPECT_EQ(str::compare(xstring_view(c.a), xstring_view(c.b)), c.result);
 
-    // Every place of a difference, and every length, around the steps of eight bytes.
+    // Every position of a difference and every length, around the steps of eight bytes.
     const std::string text = "0123456789abcdefghijklmnopq";
     for (u64 n = 0; n <= text.size(); ++n) {
         const std::string a = text.substr(0, n);

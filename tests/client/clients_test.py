@@ -57,14 +57,14 @@ ANSWERS = {
 
 
 def run(program, *arguments, lines=''):
-    """Its exit status and what it prints, with every time as 0."""
+    """Returns its exit status and output, with every time replaced by 0."""
     done = subprocess.run([PROGRAMS / program, *map(str, arguments)], input=lines, text=True,
                           stdout=subprocess.PIPE, stderr=subprocess.STDOUT, timeout=PATIENCE)
     return done.returncode, re.sub(r'time: \d+ us', 'time: 0 us', done.stdout)
 
 
 def run_shell(*arguments, lines=''):
-    """As run, without the banner and the version line."""
+    """Like run, but without the banner and the version line."""
     status, printed = run('qel_sql_c', *arguments, lines=lines)
     return status, printed.split('code: ', 1)[1].split('\n', 1)[1]
 

@@ -150,7 +150,7 @@ static void threads(void) {
     CHECK(sockets[0] != sd && sockets[1] != sd);
 }
 
-// The child ends its copy of the connection alone.
+// The child closes only its own copy of the connection.
 static void forked(void) {
     int status;
     const pid_t child = fork();
@@ -192,7 +192,7 @@ int main(int argc, char** argv) {
     threads();
     forked();
 
-    // A reply that breaks off ends the connection, and nothing of it reaches the next statement.
+    // A truncated reply ends the connection, and nothing of it reaches the next statement.
     CHECK(!run("breaks off") && sd == -1);
     CHECK(!run("two rows"));
     CHECK(log_in("pw"));

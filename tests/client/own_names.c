@@ -1,4 +1,4 @@
-/* An application may have functions of the library's names. The library mustn't run them. */
+/* An application may define functions with the library's names. The library mustn't call them. */
 
 #include <stdlib.h>
 

@@ -1,6 +1,6 @@
-"""A server that answers from a table, so that a test decides every byte and when it comes.
+"""A server that answers from a table, so that a test decides every byte and when it is sent.
 
-Answers are built from the protocol alone: src/db/wire.h says how the bytes lie, and
+Answers are built from the protocol alone: src/db/wire.h describes its bytes, and
 src/db/dataset_wire.cpp those of a result set.
 """
 
@@ -50,7 +50,7 @@ class ScriptedServer:
         return self
 
     def __exit__(self, *_):
-        """Waits until every client has left: all that they said is in heard then."""
+        """Waits until every client has left. All that they sent is then in self.heard."""
         self.listener.shutdown(socket.SHUT_RDWR)
         for thread in self.threads:
             thread.join()

@@ -23,7 +23,7 @@ std::string printed(F call, bool& result) {
 
 }  // namespace
 
-// Whole columns of numbers take another road than mixed ones.
+// Columns with numbers of one type take a different code path from mixed ones.
 TEST(col_ops, columns_of_one_type_compute_like_their_values) {
     const double nan = std::nan(""), huge = 1e308;
     const dataset::col columns[] = {
@@ -85,7 +85,7 @@ TEST(col_ops, two_operands) {
         {col_op::rlt_lt, three, column({val(2.5)}), "u08:1@1 u08:1@2 u08:0@3"},
         {col_op::rlt_lt, column({some_day}), ten, nullptr, "not support < operator.\n"},
         {col_op::rlt_eqt, column({str("a")}), column({str("a")}), "u08:1@1"},
-        // A text beside a date is read as one.
+        // A text compared with a date is converted to one.
         {col_op::rlt_eqt, column({some_day, val()}), column({str("2024-03-01")}),
          "u08:1@1 u08:0@2"},
         {col_op::rlt_lt, column({str("2024-02-29")}), column({some_day, some_day}),
@@ -96,7 +96,7 @@ TEST(col_ops, two_operands) {
         {col_op::lgc_or, column({val(1.5)}), ten, nullptr, "not support || operator.\n"},
         {col_op::plus, dataset::col(), ten, nullptr},
         {col_op::plus, ten, dataset::col(), nullptr},
-        // Assignment converts to the first value's type; what doesn't fit fails as a whole.
+        // Assignment converts to the first value's type; one misfit fails the whole column.
         {col_op::agn, column({val(u8{1}), val(u8{2})}), column({val(7u), val(), val(8u)}),
          "u08:7 NULL u08:8"},
         {col_op::agn, column({val(u8{1})}), column({val(7u), val(300u)}), nullptr},

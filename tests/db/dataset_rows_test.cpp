@@ -59,7 +59,7 @@ TEST(dataset_rows, order_by) {
     }
 }
 
-// Against a plain sort, with many ties and texts that part late.
+// Compared with a plain sort, with many ties and texts that differ near the end.
 TEST(dataset_rows, order_of_many_rows) {
     std::mt19937_64 random(7);
     const auto any = [&]() -> val {
@@ -98,7 +98,7 @@ TEST(dataset_rows, order_of_many_rows) {
     }
 }
 
-// Every pair of values stands in the order that order<val> gives, whatever their types.
+// Every pair of values is sorted as order<val> compares it, whatever their types.
 TEST(dataset_rows, order_of_all_kinds) {
     const val values[] = {
         val(),
@@ -216,7 +216,7 @@ TEST(dataset_rows, join_v_wants_the_same_types) {
     EXPECT_EQ(show(set), "c|1:2");
 }
 
-// Whichever of them brought most of it.
+// Whichever set most of the memory came from.
 TEST(dataset_rows, large_joined_sets_give_their_memory_back) {
     dataset set = table({"a"}, {{val(1)}}), large = table({"a"}, {});
     large.resize(vor::util::usable_memory() / 256 / sizeof(val) + 1, 1);

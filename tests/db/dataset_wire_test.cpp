@@ -57,8 +57,8 @@ TEST(wire_form, bytes) {
     EXPECT_EQ(packed(dataset()), xstring());
 }
 
-// Each type in a column of its own, with a NULL first, in the middle and nowhere, and a column of
-// NULL alone. Every shorter text ends cleanly, with the rows that are whole.
+// Two columns of each type, one of them with NULLs at the start and in the middle, and a column of
+// nothing but NULLs. Every truncated text is handled cleanly and gives the complete rows.
 TEST(wire_form, round_trip) {
     dataset set;
     const std::vector<val> values = all_types();
@@ -83,10 +83,10 @@ TEST(wire_form, round_trip) {
 
     u64 rows = 0;
     for (u64 n = 0; n < bytes.length; ++n) {
-        // A copy of exactly that size, so that reading on is seen.
+        // A copy of exactly that size, so that a read past its end is caught.
         const std::vector<char> cut(bytes.data, bytes.data + n);
         dataset part;
-        // The text may end behind the last row: only the list of NULL cells follows.
+        // The text may end after the last row: only the list of NULL cells follows.
         const bool whole = part.from_string({cut.data(), n});
         EXPECT_EQ(whole, n == 0 || (part.rows() == 4 && n + 8 * 41 == bytes.length)) << n;
         EXPECT_GE(part.rows(), rows);
@@ -111,7 +111,7 @@ TEST(wire_form, common_type) {
         const char* what;
         std::initializer_list<std::initializer_list<val>> rows;
         const char* type;
-        const char* result;  // the column behind the wire
+        const char* result;  // the column as received
     } cases[] = {
         {"one type", {{val(i8{1})}, {val()}, {val(i8{2})}}, "i08", "1 NULL 2"},
         {"widest unsigned", {{val(u8{1})}, {val(i16{2})}}, "u16", "1 2"},

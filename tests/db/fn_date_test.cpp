@@ -95,7 +95,7 @@ TEST(fn_date, moves) {
          {one(str("2024-03-01")), column({val(1), val(-1)})},
          "date:2024-02-29 date:2024-03-02"},
         {"add_day", {one(new_year), one(val(1u))}, "datetime:2025-01-01 23:59:59.5"},
-        // Nothing leads out of the calendar.
+        // No result lies outside the calendar.
         {"add_day",
          {one(day("9999-12-31")), column({val(1), val(u64{1} << 32), val(-3'652'424)})},
          "NULL NULL date:0000-01-01"},
@@ -138,7 +138,7 @@ TEST(fn_date, clock) {
     check({"now", {one(val(1))}, nullptr});
 }
 
-// Of a place whose clocks are two hours ahead all year, which it calls daylight saving.
+// In a time zone that is two hours ahead all year and calls this daylight saving.
 TEST(fn_date, clock_in_summer_time) {
     const char* const before = getenv("TZ");
     const std::string place = before ? before : "";

@@ -62,9 +62,9 @@ TEST(fn, contract) {
     for (const fn_case& c : cases) check(c);
 }
 
-// What a select of the first rows relies on: a row gets what it would get alone, and only the kinds
-// of the arguments decide whether they are taken and which type comes out. So the first value of
-// each kind tells that of all (db/sql/sure_expr.cpp).
+// A select of the first rows relies on this: a row's result doesn't depend on other rows, and only
+// the kinds of the arguments decide whether they are accepted and which type results. So the first
+// value of each kind stands for all (db/sql/sure_expr.cpp).
 TEST(fn, rows_stand_alone) {
     const vor::date day{2000, 1, 1}, far_day{65535, 12, 31};
     const vor::time midnight{0, 0, 0, 0}, long_time{255, 59, 59, 0};

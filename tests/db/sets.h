@@ -1,4 +1,4 @@
-// Result sets and columns written down and read off in one line.
+// Result sets and columns, made and shown in one line.
 
 #pragma once
 
@@ -35,7 +35,7 @@ inline dataset table(std::initializer_list<const char*> names,
     return out;
 }
 
-// A number as SQL writes it, with its type where that matters: "i32:5", "NULL", "abc".
+// A value as text, with its type if typed: "i32:5", "NULL", "abc".
 inline std::string show(const val& v, bool typed = false) {
     if (v.is_null()) return "NULL";
     text_room room;

@@ -467,7 +467,7 @@ TEST(val, sql_literals_read_back) {
         {str(""), "\"\""},
         {str("a\tb\xC3\xA9"), "\"a\tb\xC3\xA9\""},
         {str("a\"b"), "\"\\x61\\x22\\x62\""},
-        {str("a\xC3"), "\"\\x61\\xc3\""},  // cut in a character
+        {str("a\xC3"), "\"\\x61\\xc3\""},  // truncated within a character
         {str("\xF3\xA0\x80\x81"), "\"\xF3\xA0\x80\x81\""},
         {on(2024, 3, 1), "\"2024-03-01\""},
         {on(28277, 1, 18), "\"28277-01-18\""},

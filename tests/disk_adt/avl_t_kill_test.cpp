@@ -122,7 +122,7 @@ TEST(avl_t_kill, a_full_disk_changes_nothing) {
     }
 }
 
-// The journal must not tell of changes of a new tree whose files have lost their names.
+// The journal must not hold changes of a new tree whose files have lost their names.
 TEST(avl_t_kill, a_power_cut_after_an_import_leaves_a_sound_tree) {
     for (u64 seed = 0; seed < 20 && !HasFailure(); seed += 4) {
         const temp_dir dir;

@@ -25,7 +25,7 @@ TEST(avl_t, a_given_sequence_gives_the_same_file) {
         ASSERT_TRUE(step > 0 ? tree.insert(row) : tree.erase(row)) << step;
     }
 
-    // All six cases of a rotation, both neighbours and the reuse of slots are behind these records.
+    // These records result from all six cases of a rotation, both neighbours and reused slots.
     constexpr i64 none = -1;
     const struct {
         i64 slot, parent, left, right;
@@ -100,8 +100,8 @@ TEST(avl_t, many_rows_change_in_one_walk) {
     }
 }
 
-// Whether an entry is taken for one that is stored, {5, 42}: insert then refuses it, erase takes
-// the stored one out.
+// Whether an entry counts as equal to the stored one, {5, 42}: insert then refuses it, and erase
+// removes the stored one.
 template <class E, bool sized>
 void expect_same(E other, bool same) {
     tree_files files;
@@ -143,7 +143,7 @@ TEST(avl_t, a_damaged_link_ends_the_way) {
     using tree_t = avl_t<field_sv<i32>, true>;
     tree_t tree(files.open(tree_t::rec_len), 20);
     for (u64 row : {2, 1, 3}) ASSERT_TRUE(tree.insert({row, 0}));
-    const i64 above = tree.root();  // a link that leads round for ever
+    const i64 above = tree.root();  // a link that makes an endless loop
     for (i64 nowhere : {i64{1}, i64{1000} * tree_t::rec_len, i64{-50}, above}) {
         SCOPED_TRACE(nowhere);
         operation damage(tree.store());

@@ -81,7 +81,7 @@ TEST(balanced_writer, makes_sound_trees_of_any_size) {
         SCOPED_TRACE(n);
         tree_files files;
         avl_t<field_sv<i32>, true> tree(files.open(row_tree<i32>::rec_len), 20);
-        // What the tree held before, freed slots too, leaves nothing behind.
+        // The old content of the tree must leave nothing behind, not even free slots.
         for (u64 id = 1; id <= 40; ++id) ASSERT_TRUE(tree.insert({id, 7}));
         for (u64 id = 1; id <= 40; id += 3) ASSERT_TRUE(tree.erase({id, 0}));
         build<field_sv<i32>>(files, tree.store(), n, true);
@@ -143,7 +143,7 @@ TEST(balanced_writer, leaves_no_file_unless_finished) {
     EXPECT_FALSE(file_exists(free));
 }
 
-// A statement sorts while the column is loaded.
+// A statement may sort while the column is being loaded.
 TEST(entry_sorter, leaves_files_that_are_built_in_its_place) {
     tree_files files;
     const auto data = files.dir / "new.dt", free = files.dir / "new.us";

@@ -24,7 +24,7 @@ inline std::string load(const vor::adt::string::xstring& path) {
     return std::string(std::istreambuf_iterator<char>(file), {});
 }
 
-// This process can't read that file any more, which it has open.
+// Makes this process's reads of that file, which it has open, fail.
 inline void make_unreadable(const vor::adt::string::xstring& path) {
     const int only_written = ::open("/dev/null", O_WRONLY);
     for (const auto& open_file : std::filesystem::directory_iterator("/proc/self/fd")) {

@@ -110,8 +110,8 @@ TEST_F(node_store_test, the_journal_gives_back_what_one_long_operation_took) {
     EXPECT_LE(std::filesystem::file_size(path), journal::limit);
 }
 
-// A unit that is not whole didn't reach the device before a power cut, or its process didn't finish
-// it. It is damaged when the mark of a sync stands behind it.
+// A unit is incomplete if a power cut kept part of it from the device, or its process didn't finish
+// it. It counts as damaged if the mark of a sync follows it.
 TEST_F(node_store_test, a_journal_damaged_in_the_middle_is_refused) {
     ASSERT_TRUE(open());
     insert('a');
@@ -128,7 +128,7 @@ TEST_F(node_store_test, a_journal_damaged_in_the_middle_is_refused) {
             save(other / "meta.undo.log", damaged);
             const string said =
                 printed_by([&] { EXPECT_EQ(journal().open(other / "meta.undo.log"), !synced); });
-            // Nobody misses the last one, which may not have been finished.
+            // The last unit may be unfinished, so its loss isn't reported.
             EXPECT_EQ(said.find("are lost") != string::npos, !synced && at < second) << said;
         }
     }
@@ -195,7 +195,7 @@ TEST_F(node_store_test, a_block_that_cannot_be_read_counts_as_damage) {
     EXPECT_TRUE(damage.met());
 }
 
-// Each of them takes some frames for its part of the journal.
+// Each store needs some frames for its part of the journal.
 TEST_F(node_store_test, an_operation_on_many_stores_fits_into_little_memory) {
     frame_pool::set_limit(8);
     std::vector<std::unique_ptr<node_store>> stores;

@@ -1,5 +1,5 @@
-// Whatever moment the process is killed at, two stores that are committed together hold the same
-// finished steps afterwards, and nothing of an unfinished one.
+// Whenever the process is killed, two stores that are committed together hold the same finished
+// steps afterwards, and nothing of an unfinished one.
 
 #include <gtest/gtest.h>
 #include <unistd.h>
@@ -30,7 +30,7 @@ namespace {
 
 constexpr u64 rec_len = 297;
 
-// All that a store says about itself.
+// Everything that a store reports about itself.
 using state = std::vector<u8>;
 
 void put(state& to, const void* from, u64 n) {
@@ -120,7 +120,7 @@ protected:
     }
 };
 
-// After no step, one, two, ...
+// The states after no step, one, two, ...
 std::vector<state> states() {
     const temp_dir dir;
     database db(dir);
@@ -168,7 +168,7 @@ TEST_P(store_kill, a_power_cut_leaves_whole_steps) {
     const auto check = [&](u64 n) {
         SCOPED_TRACE("cut at change " + std::to_string(n));
         const u64 least = synced_steps(), most = std::min(finished_steps() + 1, steps);
-        // Recovery may be cut as well.
+        // The power may fail during recovery, too.
         cut_power_at(dir.path, n % 200 + 1, n / 2, [&] { new database(dir); });
         database db(dir);
         ASSERT_TRUE(db.is_open());
@@ -180,7 +180,7 @@ TEST_P(store_kill, a_power_cut_leaves_whole_steps) {
                        {.first = 9, .step = 3});
 }
 
-// What a killed process had finished is repeated, and the device may have none of it yet.
+// Steps that a killed process had finished are replayed. Perhaps none has reached the device yet.
 TEST_P(store_kill, a_power_cut_after_a_kill_leaves_whole_steps) {
     const std::vector<state> after = states();
     const temp_dir dir;
@@ -199,7 +199,7 @@ TEST_P(store_kill, a_power_cut_after_a_kill_leaves_whole_steps) {
     at_every_power_cut(dir.path, "meta.undo.log", restart, check);
 }
 
-// A process ends before it knows that the log is empty on the device, too.
+// A process ends before it knows whether the log is also empty on the device.
 TEST(store_kill, an_emptied_log_does_not_come_back) {
     frame_pool::set_limit(4);
     const auto fill = [](database& db, u64 count, u8 with) {
@@ -289,7 +289,7 @@ TEST(store_kill, a_failed_sync_ends_all_changes_until_the_next_opening) {
     }
 }
 
-// What was missing may be there the next time, as over a network.
+// Files that were inaccessible may be back the next time, as on a network file system.
 TEST_P(store_kill, an_opening_that_failed_can_be_tried_again) {
     const auto begin = [](database& db) { return step(db, 0) && step(db, 3); };
     const temp_dir other;
@@ -316,7 +316,7 @@ TEST_P(store_kill, an_opening_that_failed_can_be_tried_again) {
     }
 }
 
-// Statements on a half of the old content would give wrong answers.
+// Statements on half-restored content would give wrong answers.
 TEST(store_kill, what_cannot_be_taken_back_waits_for_the_next_opening) {
     frame_pool::set_limit(4);  // so that a part of it is in the file
     const temp_dir dir;
@@ -361,7 +361,7 @@ TEST(store_kill, taking_back_needs_no_memory) {
     frame_pool::set_limit(0);
 }
 
-// Each look at the memory finds it short, and there are thousands of them in a large delete.
+// Every check finds memory short, and a large delete makes thousands of them.
 TEST(store_kill, an_operation_meets_a_full_disk_once) {
     frame_pool::set_limit(4);
     const temp_dir dir;
@@ -379,7 +379,7 @@ TEST(store_kill, an_operation_meets_a_full_disk_once) {
     frame_pool::set_limit(0);
 }
 
-// Other threads may be at work on theirs, and the disk may be full.
+// Other threads may be changing their stores, and the disk may be full.
 TEST(store_kill, a_store_without_changes_goes_without_writing_others_out) {
     const temp_dir dir;
     database db(dir);
@@ -421,8 +421,8 @@ TEST(store_kill, a_long_unit_is_whole_or_absent) {
     at_every_kill(dir.path, change, check);
 }
 
-// The undo log gets old bytes long before anything is overwritten. They may outlast the journal's
-// last units, which had made them.
+// Old bytes are in the undo log long before they are overwritten. A power cut may keep them there
+// and lose the journal's last units, which had written these bytes.
 TEST(store_kill, a_power_cut_in_a_long_operation_puts_nothing_newer_back) {
     const other_size gathered("undo entries gathered", 1000);
     // What each record holds: at first, after a short operation, after a long one.
@@ -462,7 +462,7 @@ TEST(store_kill, a_power_cut_in_a_long_operation_puts_nothing_newer_back) {
     }
 }
 
-// Threads commit side by side; then the process ends without closing anything.
+// Threads commit concurrently; then the process ends without closing anything.
 TEST(store_threads, commit_side_by_side) {
     constexpr u64 threads = 4, records = 300;
     const temp_dir dir;
@@ -501,7 +501,7 @@ TEST(store_threads, commit_side_by_side) {
     }
 }
 
-// A change that was taken back leaves something to write.
+// A change that was rolled back still leaves something to write.
 TEST(store_threads, close_a_store_while_others_make_room) {
     frame_pool::set_limit(4);
     const temp_dir dir;

@@ -1,4 +1,4 @@
-// The store against plain vectors, through thousands of random operations.
+// Compares the store with plain vectors through thousands of random operations.
 
 #include <gtest/gtest.h>
 
@@ -30,7 +30,7 @@ void put(bytes& to, const T& v) {
 struct model {
     i64 root = -1;
     std::vector<bytes> records;
-    std::vector<i64> slots;  // the free-slot file, stale ones too
+    std::vector<i64> slots;  // the free-slot file, including stale ones
     u64 count = 0;
 
     bytes record_file() const {

@@ -1,7 +1,7 @@
 // tree_files: one tree's files in a directory of their own.
 //
-// tree_check: walks a whole tree and says what is wrong with it: order, links, balances, sizes, and
-// whether every record slot is either in the tree or on the free stack, once.
+// tree_check: walks a whole tree and reports what is wrong with it: order, links, balances, sizes,
+// and record slots that are not exactly once in the tree or on the free stack.
 
 #pragma once
 

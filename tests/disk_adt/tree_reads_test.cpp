@@ -13,7 +13,7 @@ namespace {
 
 using tree_t = row_tree<i32>;
 
-// Every row, absent row, rank and range against the ids that are stored. A row's value is 10 * id.
+// Checks every row, absent row, rank and range against the stored ids. A row's value is 10 * id.
 void expect_rows(const tree_t& tree, const std::vector<u64>& ids) {
     for (u64 id = 0; id <= 40; ++id) {
         const bool there = std::binary_search(ids.begin(), ids.end(), id);
@@ -112,7 +112,7 @@ TEST(tree_reads, values_in_memory_take_little_more_than_a_byte_each) {
     operation op(tree.store());
     for (u64 id = 1; id <= rows; ++id) {
         ASSERT_TRUE(tree.ins_i({id, static_cast<u8>(id)}));
-        if (id == 2) tree.erase_i({1, 0});  // those to come are not at home
+        if (id == 2) tree.erase_i({1, 0});  // later rows are not at home
     }
     ASSERT_TRUE(op.commit());
 

@@ -20,7 +20,7 @@ namespace {
 
 const string marker = word(~u64{0});
 
-// An undo entry whose payload is one letter again and again.
+// An undo entry whose payload is one repeated letter.
 string entry(u64 offset, u64 len, char c, u64 payload_len) {
     return word(offset) + word(len) + string(payload_len, c);
 }
@@ -96,8 +96,8 @@ TEST(undo_log, an_interrupted_recovery_begins_again) {
     }
 }
 
-// Nothing was overwritten yet that lost entries cover. One without its length looks like the end of
-// the file.
+// What lost entries cover hadn't been overwritten yet. An entry without its length looks like one
+// that says where the file ended.
 TEST(undo_log, passes_over_entries_that_a_power_cut_took) {
     constexpr u64 payload = 49, len = undo_log::payload_at + payload;
     const auto pos = [](u64 record) { return 8 + record * payload; };

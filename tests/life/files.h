@@ -1,5 +1,5 @@
-// What is wrong with the files of a closed database, or nothing: each belongs to a column that
-// there is, and each of its records is either in its tree or free, once.
+// What is wrong with the files of a closed database, or nothing: each file must belong to an
+// existing column, and each record must be in its tree or free, exactly once.
 
 #pragma once
 
@@ -73,7 +73,7 @@ inline std::string file_faults(const world& w) {
                 check(".ix", ".iu", false);
         }
     }
-    // A killed restore leaves an archive where files must have names, as here.
+    // A killed restore leaves its archive behind: there are no unnamed files here (kill_at.cpp).
     for (const auto& file : fs::recursive_directory_iterator("qdb"))
         if (!known.count(file.path()) &&
             file.path().filename().string().compare(0, 5, ".new-") != 0)

@@ -1,12 +1,12 @@
-// The long life of a database: random statements of all kinds, and all that can happen to a process
-// meanwhile. Whatever does, what was acknowledged is there, and nothing that was refused.
+// The long life of a database: random statements of all kinds, and everything that can happen to a
+// process meanwhile. Whatever happens, acknowledged changes are there and refused ones aren't.
 //
-// A seed decides everything, so it is all that it takes to see a failure again. Some are tried each
-// time; by hand, in the folder tests, as many as one likes:
+// A seed decides everything, so it is enough to reproduce a failure. Each run tries some seeds;
+// others can be tried by hand, in the folder tests:
 //
-//   export LIFE_SEED=4711                               this one, telling every statement
-//   export LIFE_SEED=1 LIFE_LIVES=9999                  so many from there on
-//   export LIFE_USUAL="journal;rows of a large change"  with these sizes as programs have them
+//   export LIFE_SEED=4711                               this one, printing every statement
+//   export LIFE_SEED=1 LIFE_LIVES=9999                  this many, from seed 1 on
+//   export LIFE_USUAL="journal;rows of a large change"  with the usual values of these thresholds
 //   ../build/test/tests/life_kill_tests
 
 #include <sys/mman.h>
@@ -22,7 +22,7 @@
 namespace life {
 namespace {
 
-// What a process has found: its parent, who knows the same statements, follows its life by them.
+// What a process has found. Its parent generates the same statements and needs this to follow it.
 struct diary {
     u64 length;
     u16 found[1 << 12];
@@ -58,7 +58,7 @@ const struct trouble {
     const char* name;
     void (*under)(const work& execute);
     u64 calls;                   // that a statement makes, at most
-    bool needs_opening = false;  // some of what it leaves is put right then
+    bool needs_opening = false;  // which repairs some of what it leaves
 } troubles[] = {
     {"the disk is full", under<disk_full_at>, 200, true},
     {"there is no room", under<no_room_at>, 100},
@@ -76,7 +76,7 @@ const struct trouble {
 
 // ---- One database
 
-// Its rows get the next ids from what is there.
+// After an opening, row ids continue from the largest one left.
 world opened(world w) {
     for (auto& [name, t] : w) {
         const u64 last_id = t->rows.empty() ? 0 : t->rows.rbegin()->first;
@@ -97,7 +97,7 @@ std::string make_with_slots(vor::db::disk::db& base, const statement& s) {
     return base.insert_tab(std::move(made)) ? "ok" : "refused";
 }
 
-// Without what was printed.
+// The rows of an answer, without what was printed.
 std::vector<std::string> lines_of(const std::string& all) {
     const std::string answer = all.substr(0, all.find(" \""));
     std::vector<std::string> out;
@@ -115,20 +115,20 @@ u64 asked(const char* variable, u64 otherwise) {
     return number ? strtoull(number, nullptr, 10) : otherwise;
 }
 
-// For who looks at one seed.
+// Prints only when a single seed is run.
 void tell(const std::string& what) {
     static const bool listens = asked("LIFE_SEED", 0) && !asked("LIFE_LIVES", 0);
     if (listens) std::cerr << what << std::endl;
 }
 
-// Sizes that decide which way a statement takes: the usual, the extreme or something between them.
+// For sizes that decide which path a statement takes: the usual, the extreme or one in between.
 u64 some_size(std::mt19937_64& dice, u64 usual, u64 extreme) {
     const u64 way = dice() % 8, least = std::min(usual, extreme), most = std::max(usual, extreme);
     const u64 doubled = dice() % u64(std::bit_width(most / (least + 1) | 1));
     return way < 2 ? usual : way < 5 ? extreme : std::min(std::max<u64>(least, 1) << doubled, most);
 }
 
-// By name, so that a seed means the same when there are others.
+// By name, so that a seed means the same when thresholds are added.
 void choose_sizes(u64 seed) {
     for (auto* t = vor::util::threshold::first(); t; t = t->next()) {
         std::mt19937_64 dice(std::hash<std::string>()(t->name) + seed);
@@ -149,7 +149,7 @@ class life {
 public:
     explicit life(u64 seed) : dice(seed) { choose_sizes(seed); }
 
-    // Its end is a kill, a power cut or its own.
+    // Runs a process until a kill, a power cut or its own end.
     void next_process() {
         // Every sixth ends while the database is opened, or soon after.
         const u64 n = one_in(6) ? some(100) : 150 + some(8000), seed = dice();
@@ -183,7 +183,7 @@ private:
     std::mt19937_64 dice;
     engine e{false};                // the parent never opens it
     std::vector<world> states{{}};  // of which the next process finds one
-    u64 least = 0;                  // notes whose statements can't be lost
+    u64 least = 0;                  // number of notes whose statements can't be lost
 };
 
 void life::live(bool really) {
@@ -197,12 +197,12 @@ void life::live(bool really) {
         at = notes().found[read++];
         return true;
     };
-    const auto open = [&] { printed_by([&] { e.open(); }); };  // notices of what is repaired
+    const auto open = [&] { printed_by([&] { e.open(); }); };  // messages about repairs
     u64 at;
     if (really) open();
     if (!found(at, [&] { return find_state(states); })) return;  // the repair was interrupted
     world now = opened(states[at]);
-    std::vector<std::vector<world>> passed{{now}};  // by each note
+    std::vector<std::vector<world>> passed{{now}};  // for each note
     shelf files;
     for (u64 n = 4 + dice() % 24; n; --n) {
         const statement s = author(dice, now, files).next();
@@ -246,7 +246,7 @@ void life::live(bool really) {
         states.insert(states.end(), passed[i].begin(), passed[i].end());
 }
 
-// Where two texts part.
+// Where two texts begin to differ.
 std::string difference(const std::string& there, const std::string& wanted) {
     const auto [a, b] = std::mismatch(there.begin(), there.end(), wanted.begin(), wanted.end());
     const size_t from = size_t(std::max<i64>(a - there.begin() - 60, 0));
@@ -266,7 +266,7 @@ u64 life::find_state(const std::vector<world>& those) {
     return 0;
 }
 
-// Answers which state it has left.
+// Returns which state it has left.
 u64 life::run(const statement& s, const trouble* t) {
     if (!s.file.empty()) std::ofstream(s.file) << s.content;
     has_happened = false;
@@ -276,7 +276,7 @@ u64 life::run(const statement& s, const trouble* t) {
     if (s.answer != statement::either && !(has_happened && refused)) {
         EXPECT_EQ(refused, s.answer == statement::refused) << answer;
     }
-    if (!e.database->is_open()) {  // a restore that the next opening ends
+    if (!e.database->is_open()) {  // a restore that the next opening completes
         e.close();
         printed_by([&] { e.open(); });
         return find_state(s.states);

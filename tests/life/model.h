@@ -1,7 +1,7 @@
-// What a database must hold, as plain maps.
+// The expected contents of a database, as plain maps.
 //
 // A cell is a number, which each type shows in its own way: the greater the number, the greater the
-// value. 0 is what a column that is added holds.
+// value. An added column holds 0.
 
 #pragma once
 
@@ -24,7 +24,7 @@ struct column_kind {
 
     const val_info& info() const { return vor::db::disk::type_info_t[type]; }
 
-    // The cells that are used; no statement computes beyond them.
+    // The range of cells in use; no statement computes beyond it.
     i64 lowest() const {
         if (slots || info().is_unsigned() || info().is_string()) return 0;
         if (info().type == vor::db::disk::kind_datetime) return 1;  // no statement can write its 0
@@ -54,7 +54,7 @@ inline std::string shown(const column_kind& c, i64 cell) {
                  int(second % 60));
         return std::string(text);
     };
-    constexpr i64 noon = 17 * 3600 + 34 * 60 + 36;  // what a column of times begins with
+    constexpr i64 noon = 17 * 3600 + 34 * 60 + 36;  // the default value of a time
     switch (c.info().type) {
         case vor::db::disk::kind_float:
             return std::to_string(cell) + '.' + std::string(c.info().size == 2 ? 9 : 17, '0');
@@ -88,7 +88,7 @@ struct table {
     u64 last_id = 0;
 };
 
-// Databases share the tables in which they don't differ.
+// Worlds share the tables in which they don't differ.
 using world = std::map<std::string, std::shared_ptr<const table>>;
 
 inline std::shared_ptr<const table> shared(table t) {

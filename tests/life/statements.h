@@ -11,7 +11,7 @@
 
 namespace life {
 
-// What the files hold that statements of this process have written.
+// The contents of the files that statements of this process have written.
 struct shelf {
     world script;  // one table
     world backup;
@@ -22,16 +22,16 @@ struct statement {
     std::string file = {};     // that it reads: "a.csv" or "s.sql"
     std::string content = {};  // of the file, when it must be made first
 
-    // What it may leave, in the order in which it comes about. The first is what was there before
-    // and stays when it is refused, the last what it leaves when it succeeds.
+    // The states that it may leave, in the order in which they arise. The first is the one before
+    // it, which stays when it is refused; the last is the one after success.
     std::vector<world> states;
     enum { accepted, refused, either } answer = accepted;
-    bool stepwise = false;  // refused, it may leave any of the states
+    bool stepwise = false;  // when refused, it may leave any of the states
 
     std::optional<std::vector<std::string>> rows = {};  // of a select
     bool ordered = false;                               // whether these come in that order
 
-    std::string made = {};  // a table with direct-mapped columns, which is no SQL
+    std::string made = {};  // a table with direct-mapped columns, which SQL can't make
     shelf files = {};       // when it has succeeded
 };
 
@@ -76,7 +76,7 @@ private:
     u64 below(u64 n) { return n ? dice() % n : 0; }
     bool one_in(u64 n) { return below(n) == 0; }
 
-    // Mostly small, now and then near the end.
+    // Mostly small, now and then near most.
     u64 some(u64 most) {
         return std::min(most, 1 + below(u64{1} << below(std::bit_width(most) + 1)));
     }
@@ -129,7 +129,7 @@ private:
         return true;
     }
 
-    // Rows that are to come after those of the table, up to the first that it can't take.
+    // Appends rows to the table, up to the first that it can't take. Returns their number.
     static u64 append(table& t, const std::vector<row>& rows) {
         u64 taken = 0;
         while (taken < rows.size() && takes(t, rows[taken])) t.rows[++t.last_id] = rows[taken++];
@@ -151,7 +151,7 @@ private:
         row out;
         for (const auto& [column, c] : t.columns) {
             i64 cell = some_cell(c, out.size());
-            // Else hardly a row would fit.
+            // Otherwise hardly any row would fit.
             for (u64 i = 0; !c.repeats && i < 9 && holds(t, out.size(), cell) && !one_in(50); ++i)
                 cell = c.lowest() + i64(below(u64(c.end() - c.lowest())));
             out.push_back(cell);
@@ -159,7 +159,7 @@ private:
         return out;
     }
 
-    // Some that mostly fit.
+    // Rows that mostly fit.
     std::vector<row> some_rows(table& after) {
         std::vector<row> rows;
         table grown = t;
@@ -194,7 +194,7 @@ private:
         return out;
     }
 
-    // False when a row would be a blank line, which is none.
+    // False when a row would be a blank line, which readers skip.
     bool write_csv(const std::vector<row>& rows) {
         std::string out;
         for (const auto& [column, c] : t.columns) out += (out.empty() ? "" : ",") + column;
@@ -332,7 +332,7 @@ private:
         judge(after, which.rows, places);
     }
 
-    // Unique values may not meet, and whether they may move onto each other's places depends on the
+    // Unique values must not collide. Whether a row may take another one's old value depends on the
     // order of the rows.
     void judge(const table& after, const ids& changed, const std::set<u64>& places) {
         bool moves = false;
@@ -405,7 +405,7 @@ private:
             if (part.s.text.empty()) continue;
             all += part.s.text + "; ";
             may &= part.s.answer != statement::either;
-            // Here a delete may find nothing.
+            // In an atom_exec, a delete may find nothing.
             fails = part.s.answer == statement::refused && part.s.text[0] != 'd';
             at = part.s.states.back();
             if (!may) break;
@@ -416,7 +416,7 @@ private:
         if (!may) s.answer = statement::either;
     }
 
-    // One after the other, each for itself.
+    // One after the other, each on its own.
     void exec() {
         world at = now;
         for (u64 n = 1 + below(4); n; --n) {
@@ -447,7 +447,7 @@ private:
         return now.count(out) ? "" : out;
     }
 
-    // Names become files, beside others that are called after them.
+    // Column names become file names, beside other files that are named after them.
     std::string new_column() {
         static const char* const names[] = {"a", "b", "c", "d", "e", "f", "1.a", "2.a"};
         const std::string out = names[below(std::size(names))];
@@ -460,7 +460,7 @@ private:
 
     column_kind some_column() {
         column_kind c{u8(below(vor::db::disk::column_type_count)), !one_in(4)};
-        // A unique one of few values would keep the table small.
+        // A unique column with few possible values would keep the table small.
         if (!c.repeats && c.info().size == 0 && !one_in(4)) c.repeats = true;
         return c;
     }
@@ -494,7 +494,7 @@ private:
         s.states.back().erase(name);
     }
 
-    // What the rows that are there get: 0, or each its own number.
+    // Existing rows get 0 or, if the column is unique, a number each.
     void fill(table& after, const std::string& column, const column_kind& c) {
         after.columns[column] = c;
         const i64 place = std::distance(after.columns.begin(), after.columns.find(column));
@@ -503,7 +503,7 @@ private:
             cells.insert(cells.begin() + place, c.repeats ? 0 : number++);
     }
 
-    // One whose values can be told apart when the rows get them.
+    // A column that repeats if it can't give each row its own value.
     column_kind fillable_column() {
         column_kind c = some_column();
         if (t.rows.size() > c.info().is_temporal())
@@ -576,7 +576,7 @@ private:
 
     // ---- Files
 
-    // What a script makes of tables: rows are numbered anew, and nothing is direct-mapped.
+    // The tables that a script makes: rows are numbered anew, and no column is direct-mapped.
     static world loaded(world w) {
         for (auto& [its_name, its] : w) {
             table made{its->columns};
@@ -643,7 +643,7 @@ private:
         s.states.push_back(now);
     }
 
-    // Each row with the first of the other table that has its key.
+    // Each row with the first one of the other table that has the same key.
     void join() {
         const condition which = where();
         const auto& [other, content] = one_of(now);

@@ -86,7 +86,7 @@ TEST_F(pack, gzip_round_trip) {
         EXPECT_LE(read_file("t.gz").size(), text.size() + text.size() / 1000 + 64);
         EXPECT_TRUE(decompress("t.gz") == text);
         write_file("t", text);
-        ASSERT_EQ(std::system("gzip -9f t"), 0);  // somebody else's file, with longer copies
+        ASSERT_EQ(std::system("gzip -9f t"), 0);  // by another program, with longer matches
         EXPECT_TRUE(decompress("t.gz") == text);
     }
 }

@@ -1,4 +1,4 @@
-"""Many clients, and rude ones: whatever they do, the server goes on and the data stays whole."""
+"""Many clients, and rude ones: whatever they do, the server goes on and the data stays intact."""
 
 import resource
 import socket
@@ -15,7 +15,7 @@ LONG = 'select seq(500000) as n'  # its reply fills every buffer on the way
 class ClientsTest(ServerTest):
 
     def test_vanishing_clients_and_new_files(self):
-        """The numbers of closed sockets go to the files of new tables, which nobody may touch."""
+        """New tables' files get the numbers of closed sockets: no thread may still use these."""
         for mode in (1, 3, 4):
             with self.subTest(mode=mode):
                 server = self.start(mode)
@@ -64,7 +64,7 @@ class ClientsTest(ServerTest):
                 self.assertEqual(server.end(), 0)
 
     def test_thread_for_each_socket_beside_many_files(self):
-        """Its socket numbers are bounded: the files of the tables must leave the low ones free."""
+        """Socket numbers are bounded in this mode: table files must leave the low ones free."""
         server = self.start()
         client = self.client()
         for i in range(10):
@@ -79,7 +79,7 @@ class ClientsTest(ServerTest):
         self.assertIsNotNone(server.wait_for('connection sid = '))
 
     def test_slow_readers(self):
-        """More of them than threads hold nobody up, and get their replies whole in the end."""
+        """More of them than threads delay no other client, and get complete replies in the end."""
         for mode in (1, 4):
             with self.subTest(mode=mode):
                 server = self.start(mode, 4)
@@ -89,18 +89,18 @@ class ClientsTest(ServerTest):
                 client = self.client()
                 client.run('drop table t')
                 self.assertEqual(client.run('create table t (n i64())'), DONE)
-                for one in slow:  # no longer so
+                for one in slow:  # from now on fast
                     one.socket.setsockopt(socket.SOL_SOCKET, socket.SO_RCVBUF, 1 << 20)
-                # At once: who takes nothing for long, waiting for the others, is given up.
+                # All at once: one that waited for the others would be cut off for reading nothing.
                 with ThreadPoolExecutor(len(slow)) as readers:
                     replies = list(readers.map(Client.reply, slow))
                 self.assertEqual(replies, [client.run(LONG)] * len(slow))
                 server.end()
 
     def test_replies_across_a_network(self):
-        """The end of a long one doesn't wait 40 ms for the client to acknowledge what came before."""
+        """The end of a long reply doesn't wait 40 ms until the client acknowledges the rest."""
         self.start()
-        client = self.client(segment=1400)  # as in an Ethernet
+        client = self.client(segment=1400)  # as on Ethernet
         times = []
         for _ in range(40):
             start = time.monotonic()
@@ -109,7 +109,7 @@ class ClientsTest(ServerTest):
         self.assertLess(sorted(times)[20], 0.03)
 
     def test_heavy_statement(self):
-        """Small ones are answered while it runs, on its own table too."""
+        """Small statements are answered while it runs, even on its own table."""
         server = self.start()
         client = self.client()
         client.run('create table t (n i64())')
@@ -119,7 +119,7 @@ class ClientsTest(ServerTest):
         heavy.send(text('select hash_passwd(x2str64(n)) as h from t'))
         server.wait_for_work()
         waiting = self.client()
-        waiting.send(text('drop table t'))  # has to be alone
+        waiting.send(text('drop table t'))  # has to run alone
         for i in range(3):
             self.assertEqual(client.numbers('select n from t where n == 7'), [7])
             self.assertEqual(client.run(f'insert into u (n) values ({i})'), DONE)
@@ -129,7 +129,7 @@ class ClientsTest(ServerTest):
         self.assertRaises(BlockingIOError, heavy.socket.recv, 1)
 
     def test_greedy_statements(self):
-        """They are refused, never the small ones beside them."""
+        """They are refused, but never the small statements beside them."""
         many_rows(self.dir / 't.csv')
         self.local('create table t (id u32(), name string64(true))', 'load t from csv path = "t.csv"',
                    'create table u (n i64())')
@@ -147,7 +147,7 @@ class ClientsTest(ServerTest):
         self.assertGreater(len(small.run('select * from t')), 100000 * 16)
 
     def test_first_load_with_little_memory(self):
-        """Threads that wait take none of what the first tables need."""
+        """Waiting threads take none of the memory that the first tables need."""
         many_rows(self.dir / 't.csv')
         self.start(preexec_fn=small_machine(320, 320 << 20))
         client = self.client()
@@ -155,7 +155,7 @@ class ClientsTest(ServerTest):
         self.assertEqual(client.run('load t from csv path = "t.csv"'), DONE)
 
     def test_silent_connections(self):
-        """As many as there are descriptors keep nobody out, and leave some to the tables."""
+        """Even more than there are descriptors keep no client out and leave some to the tables."""
         few = 200
         self.start(preexec_fn=lambda: resource.setrlimit(resource.RLIMIT_NOFILE, (few, few)))
         first = self.client()
@@ -168,7 +168,7 @@ class ClientsTest(ServerTest):
         self.assertEqual(silent[-1].ask(login()), DONE)
 
     def test_few_descriptors_beside_many_tables(self):
-        """Files that took most numbers, before a start or after it, keep nobody out."""
+        """Files that take most descriptors, at the start or later, keep no client out."""
         few = 200
         options = {'preexec_fn': lambda: resource.setrlimit(resource.RLIMIT_NOFILE, (few, few))}
         server = self.start(**options)
@@ -179,7 +179,7 @@ class ClientsTest(ServerTest):
         self.stop(server)
         server = self.start(**options)
         clients = []
-        while not server.has_printed('accept err'):  # there is no number left
+        while not server.has_printed('accept err'):  # no descriptor is left
             clients.append(self.client(logged_in=False))
             clients[-1].send(login())
             server.wait_for('ip: ', 'accept err')

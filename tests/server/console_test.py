@@ -16,7 +16,7 @@ class ConsoleTest(ServerTest):
         self.server.wait_for('peer')
 
     def type(self, command):
-        """Returns when the server has read it: one read is one command."""
+        """Returns when the server has read it: a read must get just one command."""
         self.server.type(command)
         self.other.run('show tables')
 

@@ -8,7 +8,7 @@ using namespace vor;
 
 namespace {
 
-// A message ends with a point; "!" is refused.
+// A message ends with a full stop; "!" is refused.
 class sentences : public inmerge_filter {
 public:
     bool cp(xstring& piece) override {

@@ -13,7 +13,7 @@ login_limiter::clock::time_point test_clock() {
     return now;
 }
 
-// Fails until the address is banned; answers how often.
+// Fails until the address is banned; returns how often.
 int failures_to_ban(login_limiter& limiter, const char* address) {
     int count = 1;
     while (limiter.limit_try_times(address)) ++count;

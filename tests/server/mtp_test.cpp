@@ -27,7 +27,7 @@ struct counting : proto_cp {
     u8 next = 0;
 };
 
-// Waits until it may go on.
+// Waits until go_on is ready.
 struct waiting : proto_cp {
     explicit waiting(std::promise<void>& began, std::future<void>& go_on)
         : began(began), go_on(go_on) {}
@@ -85,7 +85,7 @@ TEST_P(dispatcher, keeps_the_order_of_each_socket) {
             --left;
         });
     }
-    // All of them are taken for readable, again and again, as a crowded event loop would.
+    // Treats all of them as readable, again and again, as a crowded event loop would.
     while (left) {
         for (const u32 sid : sids) all.cp(sid);
     }

@@ -1,6 +1,6 @@
 """Starts the real server in a directory of its own, and talks to it as any client could.
 
-The client is written from the protocol alone: src/db/wire.h says how the bytes lie.
+The client is written from the protocol alone: src/db/wire.h describes its bytes.
 """
 
 import os
@@ -43,7 +43,7 @@ def login(user='bob', password='pw', more=b''):
 
 
 def small_machine(mebibytes, limit=resource.RLIM_INFINITY):
-    """A program's preexec_fn that leaves it so little memory. The sanitizers need far more."""
+    """A preexec_fn that leaves a program only so much memory. The sanitizers need far more."""
     if b'__asan_init' in (PROGRAMS / 'qel_sql_s').read_bytes():
         raise unittest.SkipTest('sanitized')
     most = mebibytes << 20
@@ -51,13 +51,13 @@ def small_machine(mebibytes, limit=resource.RLIM_INFINITY):
 
 
 def many_rows(path):
-    """100,000 rows of 300 bytes in a database, as a CSV file."""
+    """Writes a CSV file: 100,000 rows of 300 bytes in a database."""
     rows = (f'{i},a name for the heap {i * 7919 % 100000}\n' for i in range(100000))
     path.write_text('id,name\n' + ''.join(rows))
 
 
 def free_port():
-    """One that the system gives to no client by itself, so it stays free until the server has it."""
+    """A port that the system never assigns to clients, so it stays free until the server has it."""
     while True:
         with socket.socket() as free:
             try:
@@ -68,7 +68,7 @@ def free_port():
 
 
 class Client:
-    """A connection. Each address of 127.0.0.0/8 is a peer of its own to the server."""
+    """A connection. The server sees each address of 127.0.0.0/8 as another peer."""
 
     def __init__(self, port, address='127.0.0.1', logged_in=True, window=None, segment=None):
         self.socket = socket.socket()
@@ -92,7 +92,7 @@ class Client:
         self.socket.sendall(data)
 
     def receive(self, length):
-        """Less than asked for when the server has closed the connection."""
+        """Returns fewer bytes if the server closes the connection."""
         data = bytearray(length)
         received = 0
         while received < length:
@@ -145,7 +145,7 @@ class Program:
         self.lines.put(None)
 
     def wait_for(self, *beginnings):
-        """The next line that begins so; None when the program ends without one."""
+        """The next line with such a beginning; None when the program ends without one."""
         while (line := self.lines.get(timeout=PATIENCE)) is not None:
             self.printed.append(line)
             if line.startswith(beginnings):
@@ -157,12 +157,12 @@ class Program:
         return any(text in line for line in self.printed)
 
     def ticks(self, process=None):
-        """The hundredths of a second that it, or that one, has computed."""
+        """The processor time of the program or that process, in hundredths of a second."""
         stat = pathlib.Path(f'/proc/{process or self.process.pid}/stat').read_text()
         return sum(int(n) for n in stat.rsplit(')', 1)[1].split()[11:13])
 
     def wait_for_work(self, process=None):
-        """Until it, or that one, has computed for a while: a heavy statement runs."""
+        """Waits until it has used the processor for a while: a heavy statement is running."""
         enough, last = self.ticks(process) + 5, time.monotonic() + PATIENCE
         while self.ticks(process) < enough and time.monotonic() < last:
             time.sleep(0.001)
@@ -172,7 +172,7 @@ class Program:
         self.process.stdin.flush()
 
     def end(self, how=signal.SIGTERM):
-        """Its exit status, with everything printed until then."""
+        """Returns the exit status; self.printed is complete then."""
         if how:
             self.process.send_signal(how)
         self.wait_for('\0')
@@ -195,7 +195,7 @@ class ServerTest(unittest.TestCase):
         return server
 
     def start(self, mode=4, threads=None, **options):
-        """A server that takes connections at self.port."""
+        """Starts a server that accepts connections at self.port."""
         self.port = free_port()
         self.configure(f'[server]\nport = {self.port}\n{ACCOUNTS}')
         more = ['-n', threads] if threads else []
@@ -219,7 +219,7 @@ class ServerTest(unittest.TestCase):
         return client
 
     def local(self, *statements):
-        """What the local shell prints for them, on the same database."""
+        """Runs them in the local shell, on the same database; returns its output."""
         lines = ''.join(s + '\n' for s in statements) + 'exit\n'
         return subprocess.run([PROGRAMS / 'qel_db_local'], cwd=self.dir, input=lines, text=True,
                               stdout=subprocess.PIPE, timeout=PATIENCE, check=True).stdout

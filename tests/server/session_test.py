@@ -56,7 +56,7 @@ class SessionTest(ServerTest):
 
         self.pieces()
         self.assertEqual(client.ask(CLOSE), b'')
-        # Whoever gets the same socket next has to log in.
+        # The next client with the same socket number has to log in.
         self.assertEqual(self.client(logged_in=False).run('show tables'), FAILED)
 
     def pieces(self):
@@ -85,7 +85,7 @@ class SessionTest(ServerTest):
         self.check(4)
 
     def test_names_in_the_log(self):
-        """Whoever sends them, they neither break lines nor turn the rest of one around."""
+        """Whatever a client sends as a name neither breaks lines nor reverses the rest of one."""
         server = self.start()
         client = self.client(logged_in=False)
         for name, shown in [('李é', '李é'), ('a\n\x1b[2J', 'a..[2J'), ('\x85\x9b', '....'),

@@ -12,7 +12,7 @@ import unittest
 from server import (ACCOUNTS, CLOSE, DONE, FAILED, PROGRAMS, Client, Program, ServerTest, free_port, login,
                     text)
 
-# arguments behind a free port, what the server understands
+# arguments after a free port, what the server understands
 COMMAND_LINES = [
     (['-tm'], 'now mm = 4, fsn = 32, qsn = 32, qn = 32'),
     (['-tm', '7'], 'now mm = 4, fsn = 32, qsn = 32, qn = 32'),
@@ -24,7 +24,7 @@ COMMAND_LINES = [
     (['-tm', '4', '-n', '65536'], 'now mm = 4, fsn = 32, qsn = 32, qn = 65536'),
 ]
 
-# configuration, whether it is taken, what a login of bob gives
+# configuration, whether it is accepted, the reply to a login of bob
 CONFIGURATIONS = [
     (None, False, FAILED),
     ('', False, FAILED),
@@ -84,7 +84,7 @@ class StartTest(ServerTest):
         self.assertIn(f'the port in qel_rdb.toml, {port}, comes first.', server.printed)
 
     def test_ends(self):
-        """Each way out closes the database: the write-back caches are on here."""
+        """Every way to end closes the database: the write-back caches are on here."""
         ways = [
             (signal.SIGINT, 'want to exit!'),
             (signal.SIGTERM, 'catch signal: 15, abnormal.'),
@@ -108,7 +108,7 @@ class StartTest(ServerTest):
         self.assertEqual(self.client().numbers('select n from t'), [0, 1, 2])
 
     def test_end_by_a_signal_that_another_thread_gets(self):
-        """It doesn't wake the event thread, which must see soon that somebody wants the end."""
+        """It doesn't wake the event thread, which must still notice soon that it should end."""
         times = []
         for _ in range(3):
             server = self.start()
@@ -121,7 +121,7 @@ class StartTest(ServerTest):
         self.assertLess(min(times), 0.5)
 
     def test_end_answers_everybody(self):
-        """The statement that runs ends, those that wait are refused, slow readers are cut off."""
+        """The running statement finishes, waiting ones are refused, slow readers are cut off."""
         server = self.start()
         client = self.client()
         client.run('create table t (n i64(true))')
@@ -154,7 +154,7 @@ class StartTest(ServerTest):
         self.assertEqual(self.client().numbers('select n from t'), [1])
 
     def test_signals_end_a_runaway_statement_on_the_event_thread(self):
-        """It can't read them then."""
+        """That thread can't react while it runs a statement."""
         server = self.start(mode=1)
         self.client().send(text('select hash_passwd(x2str64(seq(1000000))) as h'))
         server.wait_for_work()
@@ -164,7 +164,7 @@ class StartTest(ServerTest):
         self.assertEqual(server.process.returncode, -signal.SIGINT)
 
     def test_second_signal_ends_the_first_process_of_a_container(self):
-        """Signals without a handler pass it by."""
+        """That process ignores signals without a handler."""
         self.start().end()  # leaves a configuration
         inside = ['/usr/bin/unshare', '-Urpf', '--kill-child']
         if subprocess.run([*inside, 'true'], stderr=subprocess.DEVNULL).returncode:
@@ -186,7 +186,7 @@ class StartTest(ServerTest):
         self.assertEqual(server.printed[-1], 'catch signal: 11, abnormal.')
 
     def test_without_console(self):
-        """An input that has ended is readable for ever, and must not keep the server busy."""
+        """An input that has ended stays readable for ever. It must not keep the server busy."""
         pipe, end = os.pipe()
         os.close(end)
         for stdin in (subprocess.DEVNULL, pipe):
@@ -201,7 +201,7 @@ class StartTest(ServerTest):
         os.close(pipe)
 
     def test_in_the_background_of_a_terminal(self):
-        """What is typed there is for others: reading it must not stop the server."""
+        """What is typed there is for others: trying to read it must not stop the server."""
         terminal, stdin = os.openpty()
         self.addCleanup(os.close, terminal)
         self.addCleanup(os.close, stdin)
@@ -240,7 +240,7 @@ class StartTest(ServerTest):
         self.assertEqual(second.printed[-1], 'exit!')
 
     def test_port_is_free_after_the_end(self):
-        """Whoever was connected. An answer that nobody has read yet arrives all the same."""
+        """No matter who was connected. A reply that hasn't been read yet still arrives."""
         server = self.start()
         self.client(window=4096).send(text('select seq(500000) as n'))  # never reads the answer
         for _ in range(5):

@@ -136,7 +136,7 @@ class LocalShellTest(unittest.TestCase):
         self.assertIn('| t ', self.run_session('show tables'))
 
     def test_little_memory(self):
-        """The table doesn't fit. What does a statement in is told, and small ones always work."""
+        """The table doesn't fit into it. A failed statement says why; small ones always work."""
         many_rows(self.dir / 't.csv')
         everything = 'select * from t'
         large = (
@@ -180,7 +180,7 @@ class LocalShellTest(unittest.TestCase):
         self.assertIn('| 75000 |', answers)
 
     def test_little_memory_for_a_load_and_backup(self):
-        """However many columns share it."""
+        """No matter how many columns share it."""
         lines = []
         for n, form in (1, 'big_csv'), (100, 'csv'):
             columns = [f'c{i}' for i in range(n)]
@@ -193,7 +193,7 @@ class LocalShellTest(unittest.TestCase):
         self.assertEqual(answers.count('execute time'), len(lines), answers)
 
     def test_few_files_for_a_load(self):
-        """A table that just opens can be loaded, too."""
+        """A table that can just be opened can be loaded, too."""
         columns = [f'c{i}' for i in range(200)]
         (self.dir / 't.csv').write_text('\n'.join([','.join(columns)] + [','.join(['1'] * 200)] * 2000))
         answers = self.run_session('create table t (' + ', '.join(f'{c} u8(true)' for c in columns) + ')\n'
@@ -213,7 +213,7 @@ class LocalShellTest(unittest.TestCase):
             self.assertIn('| 1  |', answers, lost)
 
     def test_memory_after_a_load(self):
-        """What its threads needed is there again."""
+        """The memory that its threads used is free again."""
         columns = 'abcdefgh'
         (self.dir / 't.csv').write_text('\n'.join([','.join(columns)] + [','.join('1' * 8)] * 9))
         lines = ('create table t (' + ', '.join(f'{c} u32(true)' for c in columns) + ')',
@@ -253,7 +253,7 @@ class LocalShellTest(unittest.TestCase):
                 self.assertIn(f't{number}', self.run_session('show tables'))
 
     def test_signal_between_typed_statements(self):
-        """Those that have been read already don't run any more."""
+        """Statements that have been read already don't run any more."""
         shell = self.start()
         shell.type('select sum(seq(300000)) as s\n' * 1000)
         shell.wait_for('execute time')

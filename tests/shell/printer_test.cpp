@@ -30,7 +30,7 @@ TEST(width_of, counts_terminal_columns) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
-        const std::vector<char> text(c.text.begin(), c.text.end());  // nothing is behind it
+        const std::vector<char> text(c.text.begin(), c.text.end());  // has no terminator
         EXPECT_EQ(width_of_local(text.data(), text.size()), c.local);
         EXPECT_EQ(width_of_client(text.data(), text.size()), c.client);
     }

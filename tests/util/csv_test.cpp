@@ -92,7 +92,7 @@ TEST(csv_rows, reads_texts_of_other_forms) {
         check({path, ","});
         check({csv_text{c.text}, ","});
     }
-    // Marks of other systems, which stand in front of the first line and behind all of them.
+    // Marks of other systems: a byte order mark at the start, carriage returns at line ends.
     const struct {
         const char *text, *rows;
     } marked[] = {

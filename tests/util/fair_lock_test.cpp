@@ -11,7 +11,7 @@ namespace {
 
 constexpr fair_lock::clock::duration short_stay{};
 
-// Readers who always overlap, and two writers: each finds the other's work whole.
+// Readers that always overlap, and two writers: no thread sees another's work half done.
 TEST(fair_lock, nobody_starves) {
     fair_lock lock;
     std::atomic<bool> writers_are_done = false;
@@ -64,7 +64,7 @@ TEST(fair_lock, newcomers_pass_who_waits_for_a_long_reader) {
     writer.join();
 }
 
-// Whoever waits, readers come in at once and writers when the first one leaves.
+// Readers enter at once, even if another writer waits. That one enters when the first one leaves.
 TEST(fair_lock, a_writer_can_let_readers_in) {
     fair_lock lock;
     std::atomic<bool> written = false;
@@ -120,7 +120,7 @@ TEST(fair_lock, short_writers_go_together) {
     reader.join();
 }
 
-// Whoever is called takes longer to come than who was there just now.
+// A woken thread takes longer to acquire the lock than the one that has just released it.
 TEST(fair_lock, a_long_writer_who_comes_back_does_not_pass_who_waits) {
     constexpr int turns = 20;
     fair_lock lock;
@@ -143,8 +143,8 @@ TEST(fair_lock, a_long_writer_who_comes_back_does_not_pass_who_waits) {
     EXPECT_LT(long_turns, 3 * turns);
 }
 
-// One after the other they would always overlap. The writers wait for those who are inside, not for
-// each other and who comes then.
+// Long readers that enter in turn always overlap. The writers wait for those inside, then all go
+// before later readers.
 TEST(fair_lock, long_readers_give_way) {
     constexpr int clients = 8;
     fair_lock lock;
@@ -201,7 +201,7 @@ TEST(fair_lock, who_stays_longer_than_he_should_does_not_keep_writers_out) {
     for (std::thread& reader : readers) reader.join();
 }
 
-// He was called behind a writer and has passed nobody, so others who will leave soon pass him.
+// A reader let in by a leaving writer has overtaken nobody, so short readers may soon follow it.
 TEST(fair_lock, who_was_called_may_be_passed) {
     const auto a_while = std::chrono::milliseconds(700);
     fair_lock lock;
@@ -226,7 +226,7 @@ TEST(fair_lock, who_was_called_may_be_passed) {
     writer.join();
 }
 
-// One who stays long lets newcomers pass, but not for ever: these always overlap.
+// While a long reader is inside, newcomers may enter, but not for ever: they always overlap.
 TEST(fair_lock, who_has_let_readers_in_comes_back) {
     fair_lock lock;
     std::unique_lock alone(lock);

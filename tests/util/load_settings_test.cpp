@@ -28,7 +28,7 @@ TEST(load_settings, counts) {
         {"[cache]\nwrite_cache_count = 100", 0, 65536, 33554432},
         {"[cache]\nwrite_cache_count = 100\nenable_write_cache = true", 100, 65536, 33554432},
         {"[big_csv]\nexternal_sort_count = 1\ncsv_read_once_size = 2", 8192, 1, 2},
-        // No part of a file or a sort can be empty, also when only the low 32 bits are 0.
+        // No part of a file or a sort can be empty, even if only the low 32 bits are 0.
         {"[big_csv]\nexternal_sort_count = 4294967296\ncsv_read_once_size = -1", 8192, 65536,
          33554432},
     };

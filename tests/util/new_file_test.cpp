@@ -136,8 +136,8 @@ TEST_F(a_new_file, stands_in_the_output_where_it_was_written) {
 #define SYS_link SYS_linkat
 #endif
 
-// From now on, this process gets no file without a name, no link, and no renaming that replaces
-// nothing.
+// From now on, this process can't create unnamed files or links, or rename with a flag that forbids
+// replacing.
 void live_with_shared_folders() {
     constexpr u32 call = offsetof(seccomp_data, nr), arguments = offsetof(seccomp_data, args);
     sock_filter steps[] = {
@@ -169,7 +169,7 @@ TEST_F(a_new_file, takes_its_name_in_a_shared_folder) {
     EXPECT_EQ(files(), 1u);
 }
 
-// Each writes the whole file; whoever comes last wins, and nothing is mixed.
+// Each thread writes the whole file; the last one wins, and nothing is mixed.
 TEST_F(a_new_file, of_many_threads) {
     std::vector<std::thread> writers;
     for (char c = 'a'; c < 'i'; ++c)

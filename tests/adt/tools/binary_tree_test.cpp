@@ -6,7 +6,7 @@ using node = vor::adt::tree::binary_tree<int>;
 
 namespace {
 
-// Adds the nodes that a path of l and r leads through; the last one gets the value.
+// Adds the missing nodes on a path of l and r. The last node gets the value.
 void place(node& root, const char* path, int value) {
     node* n = &root;
     for (; *path; ++path) {

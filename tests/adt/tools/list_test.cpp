@@ -12,7 +12,7 @@ using vor::adt::string::xstring;
 
 namespace {
 
-// The elements from the front; links backwards must agree.
+// The elements from front to back. The backward links must agree.
 template <class L>
 std::string read(const L& l) {
     std::string all;

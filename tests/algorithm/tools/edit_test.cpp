@@ -13,7 +13,7 @@ namespace {
 struct edit_case {
     const char* text;
     std::function<bool(xstring&)> change;
-    const char* result;  // null: false, and the text as it was
+    const char* result;  // null: returns false, the text is unchanged
 };
 
 void check(std::initializer_list<edit_case> cases) {

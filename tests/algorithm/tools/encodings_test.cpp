@@ -102,7 +102,7 @@ TEST(encodings, gb18030_codes) {
         EXPECT_EQ(unicode(bytes), 0u) << bytes;
     }
 
-    // The digest tells when one of the listed characters is changed by accident.
+    // The digest reveals accidental changes to the table.
     u64 mapped = 0, digest = 0;
     for (u32 i = 0; i < 126 * 191; ++i) {
         const u32 code = vor::cp_table::c2u1()[i];
@@ -155,7 +155,7 @@ TEST(encodings, the_character_around_a_byte) {
         std::vector<std::string> characters;
     } texts[] = {
         {str::utf8pos, {"a", "é", "中", "𠀀", "𠀀", "b"}},
-        // Digits and high bytes that belong to whatever precedes them.
+        // Digits and high bytes whose meaning depends on what precedes them.
         {str::gb18030pos,
          {"\xd6\xd0", "1", "\x95\x32\x82\x36", "\x95\x32\x82\x36", "2", "3", "\xb0\xa1", "\xb0\x41",
           "A", "\x95\x32\x82\x36", "\xb0\xa1"}},

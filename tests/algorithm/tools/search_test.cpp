@@ -84,7 +84,7 @@ TEST(search, ranges_between_delimiters) {
         {"a|b|c|d", "|", "|", "1-3 1-5 1-5 1-5 3-5 1-5 1-3 1-3 3-5 3-5 "},
         {"x<<y>>z", "<<", ">>", "1-5 1-5 1-5 1-5 1-5 1-5 1-5 1-5 1-5 1-5 "},
         {"aaa(", "aa", "(", "0-3 0-3 0-3 0-3 1-3 0-3 0-3 0-3 1-3 1-3 "},
-        // Nothing found: what the two hold then; 9 is what they held before.
+        // Nothing found: what from and to hold afterwards; 9 means unchanged.
         {"abc", "ab", "bc", "0/-1 0/-1 -1/1 0/-1 -1/1 9/9 9/9 9/9 9/9 9/9 "},
         {")(", "(", ")", "1/-1 1/-1 -1/0 1/-1 -1/0 9/9 9/9 9/9 9/9 9/9 "},
         {"ab", "(", "b", "-1/9 -1/9 -1/1 -1/9 -1/1 9/9 9/9 9/9 9/9 9/9 "},

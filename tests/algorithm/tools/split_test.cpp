@@ -79,7 +79,7 @@ TEST(split, points) {
     split_point(text, 9, "aa", 2, pairs);
     EXPECT_EQ(places(text, pairs), "5 7 ");
 
-    // Only a set of more than 16 bytes comes back in order, and only if there was a text.
+    // These calls sort a set of more than 16 bytes, unless the text is empty.
     char set[] = ";,zyxwvutsrqponm\x80";
     split_point_any_of(text, 9, set, 16, any);
     EXPECT_EQ(places(text, any), "1 4 ");
@@ -97,7 +97,7 @@ TEST(split, ranges) {
         {"(a)(b)", "(", ")", "0-2 3-5 ", "0-2 3-5 ", "0-2 3-5 ", "0-2 3-5 "},
         {"((a))", "(", ")", "0-3 ", "1-4 ", "1-3 ", "1-3 "},
         {"(a(b)", "(", ")", "0-4 ", "2-4 ", "2-4 ", "2-4 "},
-        // The next range begins behind the whole closing delimiter.
+        // The next range begins after the whole closing delimiter.
         {"abxbabba", "ab", "ba", "0-3 ", "4-6 ", "0-3 ", "4-6 "},
         {"abc", "(", ")", "", "", "", ""},
         {"", "(", ")", "", "", "", ""},
@@ -121,8 +121,8 @@ TEST(split, ranges_between_bytes_of_sets) {
     const char* const text = "a12b3 c4";
     char letters[] = "abc", digits[] = "1234";
     vector<range_p> ll_an, ll_na, rr_an, rr_na;
-    split_point_ll_an_of(text, 8, letters, 3, digits, 4, ll_an);  // a letter to what is no digit
-    split_point_ll_na_of(text, 8, letters, 3, digits, 4, ll_na);  // no letter to a digit
+    split_point_ll_an_of(text, 8, letters, 3, digits, 4, ll_an);  // from a letter to a non-digit
+    split_point_ll_na_of(text, 8, letters, 3, digits, 4, ll_na);  // from a non-letter to a digit
     split_point_rr_an_of(text, 8, letters, 3, digits, 4, rr_an);
     split_point_rr_na_of(text, 8, letters, 3, digits, 4, rr_na);
     EXPECT_EQ(places(text, ll_an), "0-3 ");

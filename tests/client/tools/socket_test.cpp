@@ -24,7 +24,7 @@ TEST(socket, options_are_printed) {
     client::close_socket(sd);
 }
 
-// The system gives it such a number once in thousands of times.
+// Once in thousands of times, a socket gets the port that it connects to.
 TEST(socket, is_not_connected_with_itself) {
     for (const char* address : {"127.0.0.1", "0.0.0.0"}) {
         SCOPED_TRACE(address);

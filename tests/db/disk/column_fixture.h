@@ -21,7 +21,7 @@ struct test_column {
     explicit test_column(bool allow_repeat) : test_column(fd_opt{.allow_repeat = allow_repeat}) {}
     explicit test_column(const fd_opt& opt) : opt(opt) { open(); }
 
-    // Again, when it is open.
+    // Closes the column first if it is open.
     void open() {
         col.reset();
         log.reset();
@@ -33,7 +33,7 @@ struct test_column {
 
     field<T>* operator->() { return col.get(); }
 
-    // Row id to value, after a check that the index holds exactly these, in its order.
+    // The values by row id. Checks that the index holds exactly these, in its order.
     std::map<u64, T> rows() {
         std::map<u64, T> all;
         adt::vector<u64> ids;

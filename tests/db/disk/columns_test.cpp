@@ -80,7 +80,7 @@ TEST_F(columns_test, refuses_names_that_are_no_file_of_the_table) {
     EXPECT_TRUE(insert(*table, "1"));
 }
 
-// A catalogue of old may name a table after the catalogue itself.
+// An old catalogue may list a table with the name of the catalogue's own file.
 TEST_F(columns_test, dropping_a_table_never_touches_the_catalogue) {
     base.reset();
     write(qdb + "/meta", 0, "meta");
@@ -98,7 +98,7 @@ TEST_F(columns_test, fills_a_new_column) {
         const char* column;
         u64 rows;
         const char* last;  // its cell in the last row; null: refused
-        const char* next;  // a row that can be inserted then
+        const char* next;  // a row that can be inserted afterwards
     } cases[] = {
         {"c i32", 3, "0", "1 0"},
         {"c i32!", 3, "2", "1 3"},
@@ -216,7 +216,7 @@ TEST_F(columns_test, keeps_the_catalogue_format) {
     ASSERT_TRUE(add_columns(*table, "f float"));
     EXPECT_EQ(read(qdb + "/t/meta", 2 * 282 + 256, 26),
               std::string("\2\2\1\1", 4) + std::string(22, 0));
-    // A rename leaves its record behind, finished.
+    // A rename leaves its record behind, marked as finished.
     ASSERT_TRUE(table->rename_fd("s", "r"));
     EXPECT_EQ(read(qdb + "/t/meta.undo.log", 0, 13), std::string("\0\0\0\1\0\0\0\0\0\0\0s\0", 13));
 }
@@ -300,7 +300,7 @@ TEST_F(columns_test, repairs_what_was_interrupted) {
     }
 }
 
-// A direct-mapped column had an index of its own kind, which was to give way to a tree.
+// The column's direct-mapped index was being replaced by a tree.
 TEST_F(columns_test, a_column_that_comes_back_leaves_nothing_of_its_successor) {
     const std::string table = dir.path + "/t/";
     for (const std::string& column : {std::string("c"), std::string(longest_column_name, 'c')}) {
@@ -331,8 +331,8 @@ TEST_F(columns_test, a_new_table_takes_the_place_of_no_other_folder) {
     EXPECT_EQ(testing::internal::GetCapturedStdout(),
               qdb + "/w is in the way: it belongs to no table, move it away first.\n");
 
-    // What interrupted creations left goes, also when it is empty. A table that is never registered
-    // leaves nothing.
+    // What interrupted creations left is removed, even an empty directory. A table that is never
+    // registered leaves nothing.
     fs::create_directories(qdb + "/u/left");
     mark_unfinished(dir / "qdb/u", true);
     fs::create_directories(qdb + "/v");
@@ -368,7 +368,7 @@ TEST_F(columns_test, folders_to_which_others_may_write_stay) {
     EXPECT_FALSE(fs::exists(qdb + "/backups"));
 }
 
-// Each of its files can be opened, but not all.
+// Each of its files can be opened, but not all at once.
 TEST_F(columns_test, a_column_that_lacks_descriptors_is_not_damaged) {
     ASSERT_TRUE(make_table(*base, "t", "a i32"));
     base.reset();
@@ -412,7 +412,7 @@ TEST_F(columns_test, a_column_without_content_is_not_an_empty_one) {
     EXPECT_EQ(show(*table), "1:10 2:20 3:30 4:40");
 }
 
-// Files on their way to their names begin like this, too, and opening removes them.
+// Names of unfinished files begin like this, too, and opening the database removes those.
 TEST_F(columns_test, a_name_like_that_of_a_new_file) {
     ASSERT_TRUE(insert(*make_table(*base, "t", ".new-1-2 i32"), "7"));
     std::ofstream(qdb + "/t/.new-1-2") << "left by a killed process";
@@ -420,7 +420,7 @@ TEST_F(columns_test, a_name_like_that_of_a_new_file) {
     EXPECT_FALSE(fs::exists(qdb + "/t/.new-1-2"));
 }
 
-// As in /proc, so in folders that are shared with a virtual machine.
+// /proc behaves like a folder shared with a virtual machine.
 TEST_F(columns_test, a_file_system_may_know_no_syncing_of_folders) {
     EXPECT_TRUE(sync_dir("/proc"));
     EXPECT_FALSE(sync_dir(dir / "none"));
@@ -435,7 +435,7 @@ TEST_F(columns_test, one_database_object_at_a_time) {
     EXPECT_TRUE(make_table(*base, "t", "a i32"));
 }
 
-// The other process may put a restored list of tables in the place of the one that has been opened.
+// Another process may replace the list of tables with a restored one after this one has opened it.
 TEST_F(columns_test, a_lock_is_for_the_file_that_is_there) {
     const xstring list = dir / "list";
     std::ofstream(list.data) << "old";
@@ -453,7 +453,7 @@ TEST_F(columns_test, makes_a_lost_catalogue_anew) {
     fs::create_directories(qdb + "/no table");
     base.reset();
     fs::remove(qdb + "/meta");
-    // Of a change that the lost one knew.
+    // The undo record of a change in the lost catalogue.
     write(qdb + "/meta.undo.log", 0, std::string(3, 1) + std::string(8, 0));
     testing::internal::CaptureStdout();
     EXPECT_EQ(show(*reopen("t")), "1:1");

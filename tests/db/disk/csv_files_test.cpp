@@ -28,7 +28,7 @@ std::string unnamed(const std::string& column) {
 struct file_case {
     const char* name;
     std::string text;
-    // What the table holds then, and the line that was printed by a refusal.
+    // What the table holds afterwards, and the line printed if the file is refused.
     std::string imported, import_refused;
     std::string loaded, load_refused;
     bool hex = false;
@@ -58,7 +58,7 @@ const file_case cases[] = {
      "the column count is cant match at line 3", old, "the column count is cant match at line 3"},
 };
 
-// The second record has a cell that is no value of its column.
+// The second record has a cell that isn't a valid value for its column.
 struct cell_case {
     const char *column, *what;
     std::string cell;
@@ -150,7 +150,7 @@ TEST_F(csv_files, name_the_cell_that_is_no_value) {
     }
 }
 
-// Whatever sorting puts aside has no name that could be a column's.
+// The temporary files of a sort must not have names that a column could have.
 TEST_F(csv_files, load_columns_whose_names_begin_with_numbers) {
     const u32 usual = std::exchange(util::external_sort_count, 2);
     std::string columns = "c i32!", names = "c", rows;

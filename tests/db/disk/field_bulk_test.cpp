@@ -33,7 +33,7 @@ xstring value_file_of(const temp_dir& dir, const std::vector<T>& values) {
     return path;
 }
 
-// Without empty logs: only new files have them from the beginning.
+// Skips empty logs: only new files have them from the start.
 std::vector<std::string> names_in(const std::string& dir) {
     std::vector<std::string> names;
     for (const auto& file : std::filesystem::directory_iterator(dir)) {
@@ -58,7 +58,7 @@ void import_many(T (*value)(u32 random)) {
     EXPECT_EQ(names_in(col.dir.path), before);
     EXPECT_EQ(col->last_id, 30u);
 
-    // From the file or from a list of the rows, the index becomes the same.
+    // The index is the same, built from the file or from a list of the rows.
     vor::adt::vector<vor::db::field_sv<T>> entries;
     for (int round = 0; round < 3; ++round) {
         auto rows = col.rows();

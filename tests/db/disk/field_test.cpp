@@ -20,8 +20,8 @@ TEST(field, hands_out_row_ids_without_gaps) {
     EXPECT_TRUE(col->insert(9));
     EXPECT_EQ(col.rows(), (rows_t{{1, 7}, {2, 8}, {3, 9}}));
 
-    // An id of a deleted row is not used again while the column stays open, not even when the next
-    // insert is taken back.
+    // The id of a deleted row isn't reused while the column stays open, not even after the next
+    // insert is undone.
     EXPECT_TRUE(col->delete_by_id(3));
     EXPECT_TRUE(col->insert(10));
     EXPECT_EQ(col->last_id, 4u);
@@ -54,7 +54,7 @@ TEST(field, deletes_a_row_that_the_index_lacks) {
     ASSERT_TRUE(col->insert(6));
     auto& idx = col->by_value();
     ASSERT_TRUE(idx.delete_eq({1, 5}));
-    ASSERT_TRUE(idx.update_eq({2, 6}, {2, 5}));  // the value of row 1 names row 2
+    ASSERT_TRUE(idx.update_eq({2, 6}, {2, 5}));  // the entry for row 1's value names row 2
     EXPECT_TRUE(col->delete_by_id(1));
     EXPECT_EQ(col->size(), 1u);
     entry left;
@@ -180,11 +180,11 @@ TEST(field, tells_where_rows_lie_whose_values_count_up) {
     };
     for (i32 v = 10; v <= 100; v += 10) ASSERT_TRUE(col->insert(v));
     EXPECT_EQ(rows_between(55, 80), "6 to 8");
-    for (const i32 v : {30, 110, 60, 120}) ASSERT_TRUE(col->insert(v));  // 30 and 60 were put back
+    for (const i32 v : {30, 110, 60, 120}) ASSERT_TRUE(col->insert(v));  // 30 and 60 are strays
     EXPECT_EQ(rows_between(70, 115), "7 to 12");
     EXPECT_EQ(rows_between(25, 35), "3 to 11");
     EXPECT_EQ(rows_between(121, 999), "nowhere");
-    ASSERT_TRUE(col->delete_by_id(6));  // the row in front of the other 60
+    ASSERT_TRUE(col->delete_by_id(6));  // the first of the two rows with 60
     EXPECT_EQ(rows_between(55, 65), "13 to 13");
     ASSERT_TRUE(col->update(13, 130));
     EXPECT_EQ(rows_between(115, 125), "14 to 14");

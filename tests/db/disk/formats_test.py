@@ -1,4 +1,4 @@
-"""What the local shell leaves on disk, read by somebody who knows nothing but the formats."""
+"""Reads what the local shell leaves on disk, knowing nothing but the formats."""
 
 import os
 import pathlib
@@ -14,7 +14,7 @@ NAMES = [name for name, *_ in TYPES.values()]
 
 
 def literal(rand, name):
-    """A value as SQL has it."""
+    """A random value as an SQL literal."""
     if name[0] in 'iu':
         bits = int(name[1:])
         low = -2**(bits - 1) + 1 if name[0] == 'i' else 0
@@ -57,7 +57,7 @@ class FormatsTest(unittest.TestCase):
                     self.compare(columns, pathlib.Path(directory, table).read_text().splitlines())
 
     def compare(self, columns, exported):
-        """The exported rows are those of the files."""
+        """Checks that the exported rows are those in the files."""
         _, *names = exported.pop(0).split('|')
         self.assertEqual([int(line.split('|')[0]) for line in exported], [*columns['i32'].rows])
         self.assertGreater(len(exported), 5)

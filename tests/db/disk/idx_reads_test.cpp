@@ -41,7 +41,7 @@ std::string text_of(const typename index<T>::entries_t& entries) {
     return text;
 }
 
-// Every selection against one that looks at all entries.
+// Compares every selection with one that looks at all entries.
 template <class T>
 void select_everything(index<T>& idx) {
     rows<T> all;
@@ -72,7 +72,7 @@ void select_everything(index<T>& idx) {
     const auto less = adt::key_less<T>;
     using out_t = typename index<T>::entries_t;
 
-    // From below all to above all, every value and the gaps between them.
+    // Every value and every gap, from below the smallest value to above the greatest.
     for (int i = 0; i <= 18; ++i) {
         const T a = nth<T>(i);
         SCOPED_TRACE(i);
@@ -155,7 +155,7 @@ TYPED_TEST(idx_reads_of, equal_a_look_at_all_entries) {
     }
 }
 
-// The order of stored values, told literally: rows that `where c >= the first one` gives.
+// Expects the index to hold the values in this order, as `where c >= the first one` returns them.
 template <class T>
 void expect_order(std::initializer_list<T> values) {
     disk_adt::tree_files files;

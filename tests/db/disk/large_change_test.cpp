@@ -1,4 +1,4 @@
-// Columns that are written anew hold what a change row by row would have left.
+// Rewritten columns hold what a change row by row would have left.
 
 #include <gtest/gtest.h>
 
@@ -39,7 +39,7 @@ TEST(large_change, does_what_the_change_row_by_row_does) {
         if (round % 5 == 0) {
             EXPECT_EQ(run(anew, large_change(anew, ids)), in_place.del(ids) == ids.size);
         } else {
-            // A unique value that another row has is free when that row has changed before.
+            // A unique value can be reused once the row that had it has changed.
             adt::vector<val> old;
             in_place.select_from_id("a", ids, old);
             adt::vector<dataset::col> values;
@@ -63,7 +63,7 @@ TEST(large_change, does_what_the_change_row_by_row_does) {
     EXPECT_GT(refused, 10u);
 }
 
-// Rows that lie apart cost more to delete where they are than neighbours do.
+// Deleting scattered rows in place costs more than deleting neighbours.
 TEST(large_change, pays_from_fewer_rows_on_when_they_lie_apart) {
     const temp_dir dir;
     const other_size any("rows of a large change", 2);
@@ -83,7 +83,7 @@ TEST(large_change, pays_from_fewer_rows_on_when_they_lie_apart) {
     }
 }
 
-// Others may build the table's columns as soon as run() is over.
+// Another thread may build the table's columns as soon as run() returns.
 TEST(large_change, leaves_no_files_when_it_is_refused) {
     const temp_dir dir;
     db base(dir / "qdb");
@@ -98,8 +98,8 @@ TEST(large_change, leaves_no_files_when_it_is_refused) {
     EXPECT_EQ(left.with_new.size, 0u);
 }
 
-// A load has files beside the columns until it gets the table. A truncation waits for that; another
-// change must look for its rows again.
+// A load keeps its files beside the columns until it gets the table's lock. A truncation waits for
+// the load; any other change is refused and must find its rows again.
 TEST(large_change, leaves_the_files_of_a_load_alone) {
     const temp_dir dir;
     db base(dir / "qdb");

@@ -1,4 +1,4 @@
-// A load stops everybody only to put its files in place, not while the device takes them.
+// A load blocks other threads only to put its files in place, not while these are synced.
 
 #include <gtest/gtest.h>
 #include <unistd.h>
@@ -14,8 +14,7 @@ static vor::util::fair_lock* everybody = nullptr;
 static std::set<std::string> synced;
 static bool was_free = true;
 
-// In place of the system's: looks whether others could go on while a new file is synced for the
-// first time.
+// Replaces the system's fdatasync: checks that the lock is free when a new file is first synced.
 extern "C" int fdatasync(int fd) {
     char path[4096] = "";
     const std::string link = "/proc/self/fd/" + std::to_string(fd);

@@ -1,5 +1,5 @@
-// Whatever moment a process is killed at, or the disk is full at, each change of a database is
-// there whole or not at all.
+// Whenever a process is killed or the disk gets full, each change of a database is there completely
+// or not at all.
 
 #include <gtest/gtest.h>
 
@@ -46,7 +46,7 @@ const change row_changes[] = {
     {"insert", [](db& b) { return insert(*b.tab_of("t"), "6 6 f"); }},
     {"refused insert",
      [](db& b) {
-         // The names put the column that refuses last.
+         // The order of the names puts the refusing column last.
          adt::vector<val> row;
          for (const i32 n : {9, 8, 1}) row.push_back(val(n));
          return b.tab_of("t")->insert_into(words("c b a"), row);
@@ -169,7 +169,7 @@ protected:
         find_states();
     }
 
-    // The catalogues are megabytes of zeros: only what stands before them is copied.
+    // The catalogues end in megabytes of zeros: only the bytes before these are copied.
     void fresh_copy() {
         fs::remove_all(dir.path + "/qdb");
         fs::create_directories(dir.path + "/qdb/t");
@@ -185,7 +185,7 @@ protected:
     template <class trouble>
     void fail_from_everywhere_on();
 
-    // What the tables hold before and after a change that nothing disturbs.
+    // What the tables hold before and after an undisturbed change.
     void find_states() {
         fresh_copy();
         db base(path);
@@ -200,7 +200,7 @@ protected:
 
     struct content {
         std::string bytes;
-        u64 length;  // with the zeros behind them
+        u64 length;  // with the zeros at the end
     };
     std::map<std::string, content> files;  // of the database as every case finds it
     const u32 cache = util::write_cache_count;
@@ -209,12 +209,12 @@ protected:
 };
 
 void statement_kill::kill_everywhere() {
-    // Opening changes files, too; being killed there is the stores' own test.
+    // Opening changes files, too; kills during that are tested with the stores.
     fresh_copy();
     const u64 opened = changes_of([&] { new db(path); });
     fresh_copy();
     const auto change = [&] {
-        db& base = *new db(path);  // never closed: what is finished must last all the same
+        db& base = *new db(path);  // never closed: finished changes must last anyway
         run(base);
         ++finished_steps();
         EXPECT_TRUE(util::write_cache_count || base.journal().flush());
@@ -222,7 +222,7 @@ void statement_kill::kill_everywhere() {
     const auto check = [&](u64 n) {
         SCOPED_TRACE("killed at change " + std::to_string(n));
         const bool finished = finished_steps();
-        // Now and then the repair is killed as well, or something fails in it.
+        // Sometimes the repair is killed as well, or a call in it fails.
         if (n % 4 == 0) kill_at(n % 16 + 1, [&] { db again(path); });
         if (n % 4 == 1)
             printed_by([&] {
@@ -299,7 +299,7 @@ TEST_P(statement_kill, no_memory) {
     }
 }
 
-// Done or refused, it is so at once and stays so, and the next statement works.
+// Done or refused, the outcome is visible at once and lasts, and the next statement works.
 TEST_P(statement_kill, one_failed_call) {
     constexpr const char* names[] = {"open",   "read",   "write",  "sync",
                                      "rename", "remove", "memory", "measure"};
@@ -338,8 +338,8 @@ TEST_P(statement_kill, one_failed_call) {
     }
 }
 
-// A file that can't be renamed at first gets into its place all the same. Reads that fail behind
-// that don't turn the load into a refused one.
+// A file whose first rename fails is still put in place. Reads that fail after that don't make the
+// load fail.
 TEST(load_kill, is_not_refused_for_what_fails_when_it_is_done) {
     bool failed = true;
     for (u64 n = 1; failed && !HasFailure(); ++n) {
@@ -371,7 +371,7 @@ std::string name_of(const testing::TestParamInfo<change>& info) {
 INSTANTIATE_TEST_SUITE_P(rows, statement_kill, testing::ValuesIn(row_changes), name_of);
 INSTANTIATE_TEST_SUITE_P(columns, statement_kill, testing::ValuesIn(column_changes), name_of);
 
-// Here the record files follow after the statement.
+// Here the record files are written after each statement.
 using statement_kill_with_a_flush = statement_kill;
 
 TEST_P(statement_kill_with_a_flush, anywhere) {
@@ -397,9 +397,9 @@ TEST_P(statement_kill_direct_mapped, disk_full) {
 INSTANTIATE_TEST_SUITE_P(rows, statement_kill_direct_mapped, testing::ValuesIn(row_changes),
                          name_of);
 
-// A killed process had begun to put new files in place. Whatever fails when the next one ends that,
-// none of them is forgotten; and a table that can be used has nothing left to repair, which a later
-// opening would do once more.
+// A process was killed while it put new files in place. Whatever fails while the next one finishes
+// that, no file is forgotten. A table that can be used has nothing left to repair, because a later
+// opening would repeat the repair.
 TEST(repair_kill, one_failed_call) {
     const temp_dir dir;
     const xstring path = dir / "qdb";
@@ -435,7 +435,7 @@ TEST(repair_kill, one_failed_call) {
     }
 }
 
-// A list of tables that is out of reach for a moment isn't made anew: some would be there twice.
+// A list of tables that is inaccessible for a moment isn't rebuilt: it would name some twice.
 TEST(repair_kill, a_dropped_table_stays_away) {
     const temp_dir dir;
     const xstring path = dir / "qdb";
@@ -452,7 +452,7 @@ TEST(repair_kill, a_dropped_table_stays_away) {
     EXPECT_FALSE(db(path).is_exists_tab("v"));
 }
 
-// What was to end a change couldn't be synced, nor taken back: the change is undone all the same.
+// The last step of a change could be neither synced nor reverted: the change is undone anyway.
 TEST(repair_kill, two_failed_calls) {
     bool syncs = true;
     for (u64 n = 1; std::exchange(syncs, false) && !HasFailure(); ++n) {
@@ -478,7 +478,7 @@ TEST(repair_kill, two_failed_calls) {
 }
 
 // Earlier changes have left files of a column that can't be removed at once. When another change
-// stops on its way, its repair takes none of them for its own.
+// fails half-way, its repair must not take them for its own.
 TEST(repair_kill, abandoned_files) {
     const struct {
         const char* end;
@@ -515,7 +515,7 @@ TEST(repair_kill, abandoned_files) {
     }
 }
 
-// What a killed process had finished outlasts an opening that runs out of memory on its way.
+// What a killed process had finished survives an opening that runs out of memory.
 TEST(repair_kill, no_memory) {
     const temp_dir dir;
     const xstring path = dir / "qdb";

@@ -112,13 +112,13 @@ TEST_F(table_test, takes_many_rows_up_to_the_refused_one) {
     EXPECT_EQ(faults(*table), "");
 }
 
-// The columns agree on row ids only because each of them counts alike.
+// Each column counts row ids itself: they agree only if all count alike.
 TEST_F(table_test, gives_all_columns_the_same_next_id) {
     tab* table = make_table(*base, "t", "a i32 b i32!");
     for (const char* row : {"1 1", "2 2", "3 3", "4 4", "5 5"}) ASSERT_TRUE(insert(*table, row));
     EXPECT_EQ(table->del(ids({5, 9})), 2);
     EXPECT_EQ(table->now_id(), 5);
-    EXPECT_FALSE(insert(*table, "6 1"));  // refused by b, when a has it already
+    EXPECT_FALSE(insert(*table, "6 1"));  // refused by b, after a has taken it
     EXPECT_TRUE(insert(*table, "6 6"));
     EXPECT_EQ(show(*table), "1:1,1 2:2,2 3:3,3 4:4,4 6:6,6");
     EXPECT_EQ(faults(*table), "");
@@ -295,14 +295,14 @@ TEST_F(table_test, deleted_rows_come_back_under_their_ids) {
     EXPECT_TRUE(insert(*table, "4 w"));
     EXPECT_EQ(table->now_id(), 4);
 
-    // A table that was opened anew has forgotten their ids.
+    // A reopened table has forgotten their ids.
     EXPECT_EQ(table->del(ids({1, 3, 4})), 3);
     table = reopen("t");
     EXPECT_TRUE(table->undo_del(saved));
     EXPECT_TRUE(insert(*table, "5 v"));
     EXPECT_EQ(show(*table), "1:1,x 2:2,y 3:3,z 4:5,v");
 
-    // All come back, or none: x is taken.
+    // All rows come back or none: x is taken.
     EXPECT_EQ(table->del(ids({1, 3})), 2);
     EXPECT_TRUE(insert(*table, "6 x"));
     EXPECT_FALSE(table->undo_del(saved));

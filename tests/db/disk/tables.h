@@ -28,7 +28,7 @@ inline val_info type_named(const std::string& name) {
     return {};
 }
 
-// The texts between single blanks.
+// Splits at each blank.
 inline adt::vector<xstring> words(const std::string& line) {
     adt::vector<xstring> out;
     for (size_t from = 0; from < line.size();) {
@@ -39,8 +39,8 @@ inline adt::vector<xstring> words(const std::string& line) {
     return out;
 }
 
-// "a i32 b string08! c u8#" adds the columns a, b and c; "!" makes one unique, "#" gives it a
-// direct-mapped index for the values from 0 to 99, too.
+// "a i32 b string08! c u8#" adds the columns a, b and c; "!" makes a column unique, "#" also gives
+// it a direct-mapped index for the values from 0 to 99.
 inline bool add_columns(tab& table, const std::string& columns) {
     const adt::vector<xstring> parts = words(columns);
     for (u64 i = 0; i + 1 < parts.size; i += 2) {
@@ -60,7 +60,7 @@ inline tab* make_table(db& database, const std::string& name, const std::string&
     return database.insert_tab(std::move(table)) ? database.tab_of(text(name)) : nullptr;
 }
 
-// One row; the cells stand in the order of the column names and are read as texts of their type.
+// Inserts one row: cells in the order of the column names, converted to their types.
 inline bool insert(tab& table, const std::string& cells) {
     name_list names;
     table.fields_name(names);
@@ -92,7 +92,7 @@ inline std::string show(const tab& table) {
     return out;
 }
 
-// As the statement that made it does.
+// With the table locked, as in a statement.
 inline bool run(tab& table, large_change&& change) {
     const std::lock_guard alone(table.lock);
     return change.run();
@@ -111,7 +111,7 @@ inline id_list ids(std::initializer_list<u64> list) {
 }
 
 // What is wrong with a table, or nothing: every column and every index must hold the same rows, and
-// a row be found under each of its values.
+// each row must be found by each of its values.
 inline std::string faults(const tab& table) {
     id_list all;
     table.all_id(all);

@@ -59,7 +59,7 @@ TEST(uidx_h, finds_values_that_lie_far_apart) {
     EXPECT_EQ(std::vector<u64>(largest.begin(), largest.end()), (std::vector<u64>{1, 3}));
 }
 
-// Its file is made from the rows, whatever stands in it.
+// The index file is rebuilt from the rows, whatever it contains.
 TEST(uidx_h, follows_the_rows) {
     test_column<i32> col(mapped(0, 20'000));
     for (i32 v = 9'999; v >= 0; --v) ASSERT_TRUE(col->insert(2 * v));
@@ -70,7 +70,7 @@ TEST(uidx_h, follows_the_rows) {
     EXPECT_EQ(col.rows(), rows);
 }
 
-// They don't come back from an index that was made from them.
+// Lost rows aren't restored from the index, which was itself made from them.
 TEST(uidx_h, opens_beside_rows_that_count_none) {
     test_column<i32> col(mapped(0, 100));
     ASSERT_TRUE(col->insert(1));
@@ -90,11 +90,11 @@ TEST(uidx_h, leaves_what_is_built_for_the_column) {
     adt::vector<u64> gone;
     gone.push_back(2);
     EXPECT_TRUE(col->delete_rows(gone));
-    EXPECT_EQ(ids_above(col, 0), std::vector<u64>{1});  // makes its file anew
+    EXPECT_EQ(ids_above(col, 0), std::vector<u64>{1});  // rebuilds its file
     EXPECT_TRUE(disk_adt::file_exists(col.dir / "c.ih.new"));
 }
 
-// With few changes and with more than it remembers.
+// After few changes, and after more than the index remembers.
 TEST(uidx_h, is_taken_back_with_the_rows) {
     test_column<i32> col(mapped(0, 200'000));
     for (i32 v = 0; v < 100; ++v) ASSERT_TRUE(col->insert(v));
@@ -113,7 +113,7 @@ TEST(uidx_h, is_taken_back_with_the_rows) {
     }
 }
 
-// Values that it has no slot for can only come from a changed catalogue.
+// Values without a slot can only come from a changed catalogue.
 TEST(uidx_h, finds_rows_outside_its_range_and_lets_them_go) {
     test_column<i32> col(false);
     for (const i32 v : {3, 7, 12}) ASSERT_TRUE(col->insert(v));

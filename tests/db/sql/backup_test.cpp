@@ -48,7 +48,7 @@ void make_filled(engine& e, const char* name, const std::vector<T>& values) {
     }
 }
 
-// What is largest, smallest, odd or only comes out of computing.
+// The largest, smallest and odd values, and those that only a computation can yield.
 template <class T>
 std::vector<T> odd_values() {
     using limits = std::numeric_limits<T>;
@@ -79,7 +79,7 @@ std::vector<T> odd_values() {
         return texts;
     } else if constexpr (std::is_same_v<T, vor::date>) {
         return {{0, 0, 0}, {0, 1, 1}, {2024, 2, 29}, {9999, 12, 31}, {28277, 1, 18}};
-    } else if constexpr (std::is_same_v<T, vor::time>) {  // adding can lead past the day
+    } else if constexpr (std::is_same_v<T, vor::time>) {  // additions can exceed a day
         return {{0, 0, 0}, {23, 59, 59, 5}, {25, 0, 0, 0}, {255, 59, 59, 999999999}};
     } else {
         return {{}, {{9999, 12, 31}, {23, 59, 59, 999999999}}, {{2024, 2, 29}}, {{65535, 1, 1}}};
@@ -201,7 +201,7 @@ TEST(backup, that_fails_half_way_changes_nothing) {
     EXPECT_EQ(e.tables(), "");
 }
 
-// Root may have made the folder of a table that is to go.
+// The folder of a table to be removed may belong to root.
 TEST(backup, stays_away_when_an_old_table_cannot_be_moved) {
     namespace fs = std::filesystem;
     constexpr uid_t nobody = 65534;
@@ -226,8 +226,8 @@ TEST(backup, stays_away_when_an_old_table_cannot_be_moved) {
     EXPECT_EQ(seteuid(me), 0);
 }
 
-// In a folder like /tmp nobody can remove the files of others. A change that has begun to would
-// keep the table or the whole database closed.
+// In a folder like /tmp, users can't remove the files of others. A change that found this out
+// halfway would leave the table or the whole database closed.
 TEST(backup, and_changes_of_files_are_refused_where_they_belong_to_others) {
     if (geteuid() != 0) GTEST_SKIP() << "needs several users";
     engine e(false);
@@ -259,7 +259,7 @@ TEST(backup, and_changes_of_files_are_refused_where_they_belong_to_others) {
     }
 }
 
-// Scripts are named after their tables, and a file name holds half of such a name.
+// Scripts are named after their tables: two characters for each byte, too many for a file name.
 TEST(backup, of_long_names) {
     engine e;
     const std::string name(240, 'n');
@@ -274,7 +274,7 @@ TEST(backup, of_long_names) {
     EXPECT_EQ(e.tables(), before);
 }
 
-// What files may bring and no statement makes.
+// Values that a file may contain but no statement can make.
 TEST(backup, of_odd_files_can_be_restored) {
     engine e;
     make_filled<vor::date>(e, "d", {{10000, 1, 1}, {28277, 1, 18}, {65535, 12, 31}});

@@ -1,5 +1,5 @@
-// A file that was damaged from outside: a statement that meets the damage fails and changes
-// nothing, everything else goes on.
+// Files damaged from outside: a statement that meets the damage fails and changes nothing,
+// everything else keeps working.
 
 #include "db/disk/catalogue.h"
 #include "db/sql/engine.h"
@@ -8,7 +8,7 @@
 namespace vor::db::sql {
 namespace {
 
-// Lets the tree's root be its own left child.
+// Makes the tree's root its own left child.
 void bend_root(const char* path) {
     std::fstream file(path, std::ios::in | std::ios::out | std::ios::binary);
     i64 root;
@@ -39,12 +39,12 @@ TEST(damage, fails_the_statement_that_meets_it) {
     EXPECT_EQ(e.run("rows_of t"), "rows: 7");
 
     e.close();
-    std::filesystem::remove("qdb/t/k.ix");  // it is made anew from the rows
+    std::filesystem::remove("qdb/t/k.ix");  // it is rebuilt from the rows
     e.open();
     EXPECT_EQ(e.run("select v from t where k < 2"), "v: 0; 1");
 }
 
-// A part of the rows that no link leads to any more is missed.
+// Rows that no link leads to any more don't go missing silently.
 TEST(damage, of_a_link_hides_no_rows) {
     for (const u64 link : {disk_adt::left_at, disk_adt::right_at}) {
         engine e;
@@ -68,7 +68,7 @@ TEST(damage, of_a_link_hides_no_rows) {
     }
 }
 
-// The newest row's id can't be one: the sound columns go on without it.
+// The newest row has an impossible id in one column: the sound columns aren't affected.
 TEST(damage, of_the_last_row_stays_in_its_column) {
     engine e;
     ASSERT_EQ(e.run("create table t (k i32(true), v i32(true))"), "ok");
@@ -85,15 +85,15 @@ TEST(damage, of_the_last_row_stays_in_its_column) {
     EXPECT_NE(testing::internal::GetCapturedStdout(), "");
     e.run("insert into t (k, v) values (7, 7)");
     e.close();
-    std::filesystem::remove("qdb/t/k.dt");  // it is made anew from the index
+    std::filesystem::remove("qdb/t/k.dt");  // it is rebuilt from the index
     testing::internal::CaptureStdout();
     e.open();
     testing::internal::GetCapturedStdout();
     EXPECT_EQ(e.run("select k, v from t where v > 4"), "k|v: 5|5; 6|6; 7|7");
 }
 
-// An update doesn't find the row's old value, whether it walks through the index or looks for it.
-// The next row seems to be there.
+// An update doesn't find the row's old value, whether it walks through the index or searches it. To
+// an insert, the next row seems to exist already.
 TEST(damage, of_a_row_in_the_index_is_named_by_its_change) {
     for (const char* statement :
          {"update t set k = 7", "update t set k = 7 where v > 97",
@@ -144,7 +144,7 @@ TEST(damage, keeps_new_columns_out_when_not_every_row_is_found) {
     EXPECT_EQ(e.run("alter table t add z u8(true)"), refused);
     EXPECT_EQ(e.run("alter table t modify k i64(true)"), refused);
     EXPECT_EQ(e.run("fields_of t"), "name|type|allow repeat: k|i32|Yes");
-    EXPECT_EQ(e.run("truncate table t"), "ok");  // gives the rows up and goes on
+    EXPECT_EQ(e.run("truncate table t"), "ok");  // gives up the rows and starts over
     EXPECT_EQ(e.run("insert into t (k) values (1)"), "ok");
     EXPECT_EQ(e.run("select * from t"), "k: 1");
 }
@@ -169,7 +169,7 @@ TEST(damage, fails_a_backup_or_an_export_and_the_older_one_stays) {
     EXPECT_EQ(e.run("rows_of t"), "rows: 7");
 }
 
-// Opens the database again; the answer is what that prints.
+// Opens the database again and returns what that prints.
 std::string opening(engine& e) {
     testing::internal::CaptureStdout();
     e.open();
@@ -199,7 +199,7 @@ TEST(damage, of_a_column_refuses_the_table_and_no_other) {
     EXPECT_EQ(e.run("select * from u"), "a: 3");
     EXPECT_EQ(e.run("show tables"), "tables: t; u");
 
-    // Either the file comes back, or the column or the table goes.
+    // Either the file comes back, or the column or the table is dropped.
     e.close();
     std::filesystem::remove("qdb/t/v.dt");
     std::filesystem::rename("v.dt", "qdb/t/v.dt");
@@ -218,7 +218,7 @@ TEST(damage, of_a_column_refuses_the_table_and_no_other) {
     EXPECT_EQ(e.run("create table t (k i32())"), "ok");
 }
 
-// A killed process left statements to a table whose folder the next one can't enter.
+// A killed process left statements to replay in a table whose folder the next one can't enter.
 TEST(damage, of_a_folder_loses_no_finished_statement) {
     engine e;
     ASSERT_EQ(e.run("create table t (k i32(true))"), "ok");
@@ -239,7 +239,7 @@ TEST(damage, of_a_folder_loses_no_finished_statement) {
     EXPECT_EQ(e.run("select * from t"), "k: 1");
 }
 
-// Nor does a restore that a killed process had decided, and whose folder the next one can't enter.
+// The same for a restore that was committed, and whose folder the next process can't enter.
 TEST(damage, of_a_restored_folder_isnt_the_end_of_the_restore) {
     engine e;
     e.close();
@@ -251,7 +251,7 @@ TEST(damage, of_a_restored_folder_isnt_the_end_of_the_restore) {
     EXPECT_EQ(opening(e), "");
 }
 
-// A load was killed while its files took their places, and one of them can't.
+// A load was killed while it put its files in place, and one of them still can't be moved.
 TEST(damage, of_a_half_loaded_table_loses_nothing) {
     engine e;
     ASSERT_EQ(e.run("create table t (k i32(true))"), "ok");
@@ -274,7 +274,7 @@ TEST(damage, of_a_catalogue_without_room_is_told) {
     using disk::catalogue;
     const u64 slot_length = catalogue::name_length + catalogue::column_details;
     std::fstream file("qdb/t/meta", std::ios::in | std::ios::out | std::ios::binary);
-    for (u64 slot = 1; slot < catalogue::slot_count; ++slot)  // of no type that there is
+    for (u64 slot = 1; slot < catalogue::slot_count; ++slot)  // of a type that doesn't exist
         file.seekp(std::streamoff(slot * slot_length)) << 'x' << std::string(257, '\0') << '\x7f';
     file.close();
     e.open();
@@ -313,7 +313,7 @@ void clear_block(const std::string& path) {
     std::fstream(path, std::ios::in | std::ios::out) << std::string(4096, 0);
 }
 
-// A block of zeros reads as free slots: what they held is known by its files.
+// A block of zeros looks like free slots: the files show which names were in them.
 TEST(damage, of_a_catalogue_loses_no_name) {
     engine e;
     for (const char* s :
@@ -360,7 +360,7 @@ TEST(damage, of_a_catalogue_loses_no_name) {
     EXPECT_EQ(e.run("select * from t"), "k: 1");
 }
 
-// Somebody may have put it there for fear of the restore.
+// A user may have made the copy in case the restore fails.
 TEST(damage, a_restore_leaves_the_copy_of_a_table_alone) {
     engine e;
     for (const char* s : {"create table t (k i32())", "backup path = \"b.gz\""})
@@ -391,7 +391,7 @@ TEST(damage, of_names_neither_stops_a_restore_nor_leads_it_elsewhere) {
     }
 }
 
-// Rows are appended, so row i has its id at (i - 1) records behind the root and the links.
+// Rows are appended, so row i has its id at (i - 1) records after the root and the links.
 void set_row_id(const std::string& path, u64 row, u64 id) {
     constexpr disk_adt::node_layout node{16, true};
     std::fstream file(path, std::ios::in | std::ios::out | std::ios::binary);

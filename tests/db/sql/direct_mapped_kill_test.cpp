@@ -52,7 +52,7 @@ TEST(direct_mapped_index, serves_all_statements) {
     }
     e.reopen();
     {
-        const call_fails_at one(call::measure, 1);  // of its file, which is made anew
+        const call_fails_at one(call::measure, 1);  // of its file, which is rebuilt
         EXPECT_EQ(e.run("select s from t where k == 12").substr(0, 4), "s: d");
     }
     EXPECT_EQ(e.run("select k from t order by k desc first 1"), "k: 15");

@@ -1,6 +1,6 @@
-// The rows that an index or the first rows tell for "all_each on distinct", and how many they are,
-// beside those that stay when all rows are compared: they are behind a condition and a step that
-// every row passes.
+// "all_each on distinct" finds its rows, and their number, by an index or among the first rows.
+// They must be those that remain when all rows are compared, which is the case after a condition
+// and a step that every row passes.
 
 #include <random>
 
@@ -95,7 +95,7 @@ TEST(distinct_rows, are_what_the_rest_of_a_select_works_on) {
     }
 }
 
-// A leap reads a node for each level of the tree, each perhaps in a frame of its own.
+// Skipping to the next value reads a node on each level of the tree, each perhaps in a new frame.
 TEST(distinct_rows, are_found_in_little_memory) {
     set_sizes({"bytes of all frames"}, true);
     engine e;

@@ -47,8 +47,8 @@ inline std::string replace(std::string s, const std::string& from, const std::st
     return s;
 }
 
-// Sizes with one of these words in their names (util/threshold.h): to those that small tables
-// reach.
+// Sets the thresholds (util/threshold.h) whose names contain one of these words to sizes that small
+// tables reach, or back.
 inline void set_sizes(std::initializer_list<const char*> words, bool extreme) {
     for (util::threshold* size = util::threshold::first(); size; size = size->next())
         for (const char* word : words)
@@ -80,7 +80,7 @@ public:
         open();
     }
 
-    // around(execute): something may happen to the statement meanwhile, but to nothing else.
+    // around(execute) can make something happen during the statement, and only then.
     using work = std::function<void()>;
     std::string run(const std::string& statement, void (*around)(const work& execute) = nullptr) {
         const xstring sql_text = text(statement);

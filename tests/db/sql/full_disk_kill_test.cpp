@@ -1,5 +1,5 @@
-// A full disk refuses statements; the next ones work as soon as there is room. A broken one refuses
-// them until the database is opened anew.
+// On a full disk, statements are refused until there is room again; on a broken one, until the
+// database is reopened.
 
 #include <sys/resource.h>
 
@@ -14,7 +14,7 @@
 namespace vor::db::sql {
 namespace {
 
-// 2000 rows more, or none.
+// Inserts 2000 more rows, or none.
 bool fill(engine& e, int& rows) {
     std::string statement = "insert into t (a) values (" + std::to_string(rows) + ")";
     for (int i = 1; i < 2000; ++i) statement += ", (" + std::to_string(rows + i) + ")";
@@ -23,13 +23,13 @@ bool fill(engine& e, int& rows) {
     return true;
 }
 
-// The first word says it; why, and in which file, stands in quotes behind it.
+// The first word of the answer; the reason and the file follow it in quotes.
 std::string answer(engine& e, const std::string& statement) {
     const std::string all = e.run(statement);
     return all.substr(0, all.find(' '));
 }
 
-// Rows that the files don't hold yet have their room already.
+// Space is already reserved for the rows that the files don't hold yet.
 TEST(full_disk, lets_tables_be_dropped_and_the_database_opened) {
     engine e;
     for (const char* s :
@@ -41,7 +41,7 @@ TEST(full_disk, lets_tables_be_dropped_and_the_database_opened) {
         const no_room_at write(1);
         while (fill(e, rows)) {
         }
-        EXPECT_EQ(std::filesystem::file_size("qdb/meta.undo.log"), 293);  // room for others
+        EXPECT_EQ(std::filesystem::file_size("qdb/meta.undo.log"), 293);  // leaves others room
         EXPECT_EQ(answer(e, "drop table u"), "ok");
         e.reopen();
         EXPECT_EQ(e.run("rows_of t"), "rows: " + std::to_string(rows));
@@ -74,7 +74,7 @@ TEST(full_disk, refuses_a_new_table_and_nothing_after_it) {
     }
 }
 
-// On a busy server somebody always uses the database: a refused statement waits until nobody does.
+// A busy server always runs some statement: after a refusal, the repair keeps the others out.
 TEST(full_disk, what_it_has_interrupted_goes_on_beside_others) {
     engine e;
     for (const char* s : {"create table t (v i32(true))", "insert into t (v) values (1)"})
@@ -105,8 +105,8 @@ TEST(full_disk, what_it_has_interrupted_goes_on_beside_others) {
     for (std::thread& other : others) other.join();
 }
 
-// The first statement that meets it leaves something in the journal, the second, long one nothing:
-// it syncs a file before it ends.
+// The first statement that meets the broken disk leaves something in the journal. The second, a
+// long one, doesn't: it syncs a file before it ends.
 TEST(broken_disk, refuses_every_change_with_one_reason) {
     const other_size spills("undo entries gathered", 200);
     engine e;
@@ -133,7 +133,7 @@ TEST(broken_disk, refuses_every_change_with_one_reason) {
     EXPECT_EQ(e.run("drop table t"), "ok");
 }
 
-// A statement could not be taken back, so no file is brought up to date until the next opening.
+// A statement couldn't be rolled back, so no record file is written until the next opening.
 TEST(broken_disk, a_file_that_is_half_changed_is_the_reason) {
     const other_size spills("undo entries gathered", 200);
     engine e;
@@ -171,7 +171,7 @@ TEST(broken_disk, the_file_that_cant_be_read_is_named) {
     }
 }
 
-// Somebody may have limited how long files get.
+// The length of files may be limited (ulimit).
 TEST(full_disk, a_file_at_its_limit_is_a_failed_write) {
     kill_at(~u64{0}, [] {
         engine e;
@@ -179,7 +179,7 @@ TEST(full_disk, a_file_at_its_limit_is_a_failed_write) {
         const rlimit longest = {2 << 20, 2 << 20};
         ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &longest), 0);
         int rows = 0;
-        // The journal is the first that can't grow, and makes room for itself.
+        // The journal is the first file that can't grow, and makes room for itself.
         while (fill(e, rows) || fill(e, rows)) {
         }
         EXPECT_GT(rows, 30000);

@@ -36,7 +36,7 @@ parsed parse(const std::string& text) {
     return {root ? i64(root->length) : nothing, eval_err.pos - text.data()};
 }
 
-// How much of a text is a statement, and where it went wrong.
+// How much of a text is a statement, and where the error is.
 TEST(sql_grammar, statements) {
     const struct {
         const char* text;
@@ -61,7 +61,7 @@ TEST(sql_grammar, statements) {
          "@\"x(\")\")x\"",
          whole, 0},
         {"select \"a\\.b\"", nothing, 10},
-        {"select \"\xe4\xb8\"", whole, 0},  // a cut character
+        {"select \"\xe4\xb8\"", whole, 0},  // a truncated character
         {"select @\"x(abc)y\"", nothing, 10},
         {"select @\"abc\"", nothing, 9},
         {"select 0b101, 0x1Fu2, 007, 1., 1e5, 1.5e-3f, 2e3d", whole, 0},
@@ -72,7 +72,7 @@ TEST(sql_grammar, statements) {
         {"select [trueval], [a\\x5db] from [my table]", whole, 0},
         {"select log10(x), max (x), maxval, e, pix from t", whole, 0},
         {"select MAX(x)", 10, 10},
-        // conditions: where it does not parse, the statement ends before it
+        // conditions: if one doesn't parse, the statement ends before it
         {"delete from t where 1 < a <= 5 && (b in (1, 2) || c not in (select d from u))", whole, 0},
         {"delete from t where a < any (1, 2.5) || (select b from u) any < c < 3 || a max 3", whole,
          0},

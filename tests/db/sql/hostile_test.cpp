@@ -35,7 +35,7 @@ TEST(hostile, deep_and_long_statements) {
         SCOPED_TRACE(s.substr(0, 60));
         EXPECT_EQ(e.run(s).substr(0, 20), "refused \"parse error");
     }
-    // As deep as the parser lets them be.
+    // Nested as deeply as the parser allows.
     EXPECT_EQ(e.run("select " + repeat("(", 300) + "7" + repeat(")", 300) + " as n"), "n: 7");
     EXPECT_EQ(e.run("select " + repeat("-", 3900) + "7 as n"), "n: 7");
     EXPECT_EQ(e.run("select a from t where " + repeat("(", 290) + "a == 1" + repeat(")", 290)),
@@ -43,7 +43,7 @@ TEST(hostile, deep_and_long_statements) {
     EXPECT_EQ(e.run("select a from t where " + repeat("a in (select a from t where ", 440) +
                     "a == 1" + repeat(")", 440)),
               "a: 1");
-    // A level must not double the work of those in it.
+    // A level of nesting must not double the work of those in it.
     const std::string levels = "select a from t where " + repeat("(", 100) + "a > 0";
     EXPECT_EQ(e.run(levels + repeat(" || a == 2)", 100) + " first 1"), "a: 1");
     EXPECT_EQ(e.run(levels + repeat(" || a > 0 || a > 0) && a > -1", 100)), "a: 1");
@@ -57,7 +57,7 @@ bool has(const std::string& s, const char* word) {
     return s.find(word) != std::string::npos;
 }
 
-// The statements of the scripts, with bytes lost and words taken from each other.
+// The statements of the scripts, with bytes changed and words taken from each other.
 TEST(hostile, mutated_statements) {
     // Sorted, so that the same seed gives the same statements on every machine.
     const std::set<std::filesystem::path> scripts(
@@ -68,7 +68,7 @@ TEST(hostile, mutated_statements) {
         std::ifstream file(script);
         for (std::string line; std::getline(file, line);) {
             if (line.rfind("file ", 0) == 0) engine::make_file(line);
-            // Rows: too many to look at after each statement.
+            // Makes too many rows to look at after each statement.
             if (has(line, "20000") || has(line, "seq(400)")) continue;
             const size_t arrow = line.rfind("=>");
             if (arrow == std::string::npos || line[0] == '#') continue;

@@ -1,5 +1,5 @@
-// Random joins, filters and orders, of which the first rows are wanted or all. They find the same
-// whether indexes and small portions of rows tell, or whole tables.
+// Random joins, filters and orders, with all rows wanted or only the first. Indexes and small
+// portions of rows must give the same result as whole tables.
 
 #include <random>
 
@@ -8,7 +8,7 @@
 namespace vor::db::sql {
 namespace {
 
-// Few values of each type. Some are in several columns, some can't be in others.
+// A few values of each type. Some occur in several columns, some can't be stored in others.
 struct key_column {
     const char* name;
     const char* type;
@@ -24,7 +24,7 @@ const key_column keys[] = {
     {"g", "date", {"\"2024-02-01\"", "\"2024-02-02\"", "\"2024-02-03\""}},
     {"h", "datetime", {"\"2024-02-01 00:00:00\"", "\"2024-02-02 10:00:00\""}},
     {"i", "string32", {"\"2024-02-01\"", "\"2024-02-02\""}},  // the last row has another text
-    {"k", "u16#", {}},                                        // a row has its own
+    {"k", "u16#", {}},                                        // each row has its own
 };
 
 class random_joins {
@@ -40,7 +40,7 @@ public:
                "(1, 1, 1, 1, \"1\", \"1\", \"2024-02-01\", \"2024-02-01 00:00:00\", \"soon\", 60)";
     }
 
-    // Behind the first part of a select stands a "@".
+    // A "@" marks the end of the first part of a select.
     std::string next() {
         std::string out = "select " + shown() + " from " + word({"few", "many"}) + where() + " @";
         do {
@@ -104,7 +104,7 @@ private:
         }
     }
 
-    // Which of them stay, or what they are.
+    // Changes which columns there are, or what they hold.
     std::string columns() {
         const std::string name = any().name, other = any().name;
         return word({" project except " + name, " project g, f, " + name, " rename a " + name,
@@ -176,11 +176,11 @@ TEST(join, partners_of_indexes_are_those_of_whole_tables) {
     }
     for (int i = 0; i < 2000 && !HasFailure(); ++i) {
         const std::string found = random.next(), statement = replace(found, "@", "");
-        // Behind a look at the row before, no step is tried beforehand.
+        // After a step that looks at the previous row, no step is tried on the first rows alone.
         const std::string expected = e.run(replace(found, "@", "adj on 1 == 1"));
         set_sizes({"search", "tried", "race"}, true);
         const std::string answer = e.run(statement);
-        // Why a nested select fails is told of the rows that it is tried for.
+        // The reason why a nested select fails depends on the rows that it is tried for.
         const bool may_say_other = statement.find("exists") != statement.npos;
         const auto of = [&](const std::string& said) {
             return may_say_other ? said.substr(0, said.find(" \"")) : said;
@@ -218,7 +218,7 @@ TEST(join, finds_the_first_rows_in_an_order_by_a_column_of_partners) {
     set_sizes({"tried"}, false);
 }
 
-// The second of two orders turns rows with equal values around, or it doesn't.
+// The second of two orders reverses rows with equal values, unless it descends.
 TEST(join, meets_the_first_of_equal_partners) {
     engine e;
     e.run("create table t (a u8(true), b u8(true), k u8())");
@@ -248,7 +248,7 @@ TEST(join, meets_the_first_of_equal_partners) {
     set_sizes({"search", "race"}, false);
 }
 
-// An exists is tried in the order, until that turns out to save nothing.
+// An exists is tried on rows in that order, until this turns out to save nothing.
 TEST(exists, finds_few_of_equal_rows) {
     engine e;
     e.run("create table t (a u8(true), b u8(true), c u8(true), d u8(true), e u8(true), k u8())");

@@ -1,5 +1,5 @@
-// A power cut costs the last statements at most: what is left is what was there after an earlier
-// one, no older than the journal's last sync.
+// A power cut loses at most the last statements: what is left is the state after an earlier one, no
+// older than the journal's last sync.
 
 #include "disk_adt/frame_pool.h"
 #include "disk_adt/journal.h"
@@ -116,9 +116,9 @@ TEST_P(power_cut, costs_the_last_statements_at_most) {
     const auto check = [&](u64 n) {
         SCOPED_TRACE("cut at change " + std::to_string(n));
         const u64 least = synced_steps(), most = std::min(finished_steps() + 1, statements.size());
-        // Repair may be cut as well.
+        // The power may fail during the repair, too.
         if (seed++ % 3 == 0) cut_power_at(dir, n % 53 + 1, seed, [&] { e.open(); });
-        testing::internal::CaptureStdout();  // notices of what is repaired
+        testing::internal::CaptureStdout();  // messages about repairs
         e.open();
         testing::internal::GetCapturedStdout();
         const std::string now = state(e);
@@ -160,7 +160,7 @@ TEST(failed_sync, leaves_a_journal_that_the_next_opening_saves) {
                        {.step = 3});
 }
 
-// What a process leaves that ends while it waits for its n-th sync. False: it came to its end.
+// Leaves the files as a process does that ends in its n-th sync. False if it makes fewer.
 bool end_at_sync(engine& e, u64 n, const std::string& statement) {
     bool ended = false;
     printed_by([&] {
@@ -172,7 +172,7 @@ bool end_at_sync(engine& e, u64 n, const std::string& statement) {
     return ended;
 }
 
-// The next one must not take for synced what it finds.
+// The next process must not assume that what it finds was synced.
 TEST(new_column, stays_once_the_next_process_has_found_it) {
     engine e;
     run(e, made);

@@ -1,5 +1,5 @@
-// Random statements on two equal tables. Conditions on one of them race from its first row on and
-// ask the indexes; the other one is too small for that.
+// Random statements on two equal tables. On one of them, conditions race from the first row on and
+// use the indexes; the other one counts as too small for that.
 
 #include <random>
 
@@ -20,8 +20,8 @@ struct column {
 
 class random_statements {
 public:
-    // k is unique, m has slots for 0 to 99, what is in up often ascends from row to row, the others
-    // are named after their types.
+    // k is unique, m has slots for 0 to 99, the values of up often ascend from row to row, and the
+    // others are named after their types.
     random_statements() : columns({{"k", "u32!"}, {"m", "u16#"}, {"up", "u32"}}) {
         for (const char* type : types) columns.push_back({std::string("of_") + type, type});
     }
@@ -69,7 +69,7 @@ private:
         return words.begin()[below(words.size())];
     }
 
-    // Few of each type, so that rows share them.
+    // A few values of each type, so that rows share them.
     std::string value(const column& c) {
         const std::string n = number(9);
         if (c.type.starts_with("string")) return "\"" + n + "\"";
@@ -151,7 +151,7 @@ TEST(race, finds_what_each_condition_finds_alone) {
     EXPECT_EQ(e.faults(), "");
 }
 
-// Where a column counts up, it tells from which row on the others are looked at.
+// If a column's values ascend, they tell from which row on to look at the others.
 TEST(race, follows_a_column_as_long_as_it_counts_up) {
     engine e;
     disk::make_table(*e.database, "t", "up u32 odd u08");
@@ -189,7 +189,7 @@ TEST(race, follows_a_column_as_long_as_it_counts_up) {
     }
 }
 
-// From round to round, four times as many rows are looked at.
+// Each round looks at four times as many rows as the one before.
 TEST(race, ends_however_many_rows_are_wanted) {
     engine e;
     ASSERT_EQ(e.run("create table t (a u32())"), "ok");

@@ -20,8 +20,7 @@ constexpr change load{"load t path = \"t.sql\"", "other 1:5\nt 1:1 2:2\n"};
 
 class restore_kill : public testing::Test {
 protected:
-    // In the working directory: a database, the backup of another one, and what a killed restore
-    // left there.
+    // Fills the working directory with a database, the backup of another one and a table's script.
     void fresh_copy() {
         for (const auto& entry : fs::directory_iterator(".")) fs::remove_all(entry.path());
         fs::copy("../made", ".", fs::copy_options::recursive);
@@ -64,7 +63,7 @@ void restore_kill::kill_everywhere(const change& c) {
             EXPECT_FALSE(fs::exists(temporary));
         const std::string now = e.tables();
         EXPECT_TRUE(now == c.result || (now == old && !finished_steps())) << now;
-        if (now == old) {  // what is left of it is in nobody's way
+        if (now == old) {  // what is left of it isn't in the way
             EXPECT_EQ(e.run(c.statement), "ok");
             EXPECT_EQ(e.tables() + e.faults(), c.result);
         }
@@ -102,7 +101,7 @@ void restore_kill::fill_disk_everywhere(const change& c) {
     }
 }
 
-// Done or refused, it is so at once and after the next opening.
+// Done or refused, the outcome is visible at once and after the next opening.
 void restore_kill::fail_calls_everywhere(const change& c) {
     static call kind;
     static u64 n;

@@ -1,4 +1,4 @@
-// Engines of several threads on one database.
+// Several threads on one database, each with its own engine.
 
 #include <atomic>
 #include <future>
@@ -19,8 +19,8 @@ bool run(disk::db& database, const char* statement) {
     return engine.execute(statement, set);
 }
 
-// Each reads the other's table while it changes its own: with locks taken one by one, or readers
-// let into a table whose large change holds the other one, both would wait for ever.
+// Each thread reads the other's table while it changes its own. They would deadlock if locks were
+// taken one by one, or if readers were let into a table whose large change holds the other one.
 TEST(threads, change_by_each_others_tables) {
     const other_size large("rows of a large change", 2);
     engine e;
@@ -79,8 +79,8 @@ TEST(threads, import_into_one_table) {
     EXPECT_EQ(e.faults(), "");
 }
 
-// Long scripts into a new table: the rows of one go in together, the others' one by one behind
-// them. A row that a script can't insert is left out like everywhere.
+// Long scripts fill a new table: the rows of one are inserted together, those of the others one by
+// one after them. A row that a script can't insert is skipped, as everywhere.
 TEST(threads, fill_a_new_table_from_scripts) {
     engine e;
     constexpr int rows = 6000;
@@ -106,7 +106,7 @@ TEST(threads, fill_a_new_table_from_scripts) {
     }
 }
 
-// Large changes write whole columns anew while others read and change the table.
+// Large changes rewrite whole columns while others read and change the table.
 TEST(threads, change_all_rows_of_a_table_beside_others) {
     engine e;
     constexpr int rows = 12000;
@@ -143,7 +143,7 @@ TEST(threads, change_all_rows_of_a_table_beside_others) {
     EXPECT_EQ(e.faults(), "");
 }
 
-// Whichever of two changes comes first, the other one finds what it has left.
+// Whichever of two changes comes first, the other one sees its result.
 TEST(threads, nobody_changes_what_a_large_change_has_read) {
     const other_size large("rows of a large change", 2);
     engine e;
@@ -204,7 +204,7 @@ TEST(threads, change_a_table_beside_a_long_select_from_another) {
     EXPECT_EQ(show(*e.database->tab_of("b")), "1:11 2:12 3:13");
 }
 
-// The journal is far too long then, but who changes another table for long writes it out himself.
+// The journal gets far too long, but writing it out is left to the thread with the long change.
 TEST(threads, short_statements_do_not_wait_for_a_long_change_of_another_table) {
     const other_size journal("journal", 4000);
     engine e;
@@ -220,8 +220,8 @@ TEST(threads, short_statements_do_not_wait_for_a_long_change_of_another_table) {
     EXPECT_FALSE(e.database->journal().wants_flush());
 }
 
-// Before new files take their places, everybody is waited for who changes any table. Not for long
-// by a change that has read a table behind its own: nobody may come in then.
+// Before a change puts its new files in place, it waits for all others, of any table. If it has
+// read a table that is locked after its own, it can't let readers in and only waits for a moment.
 TEST(threads, read_a_table_whose_new_files_wait_for_others) {
     const other_size large("rows of a large change", 2);
     engine e;
@@ -247,7 +247,7 @@ TEST(threads, read_a_table_whose_new_files_wait_for_others) {
     }
 }
 
-// A long import of another table kept all changes of this one waiting until it had ended.
+// A long import of another table must not keep changes of this one waiting until it ends.
 TEST(threads, change_a_table_whose_load_waits_for_others) {
     engine e;
     engine::make_file("file t.csv: v⏎11⏎12⏎13⏎");
@@ -267,14 +267,15 @@ TEST(threads, change_a_table_whose_load_waits_for_others) {
     EXPECT_EQ(show(*e.database->tab_of("t")), "1:11 2:12 3:13");
 }
 
-// Until those that were started before have got as far as they can.
+// Takes long enough for threads that were started before to get as far as they can.
 void insert_often(disk::db& database) {
     std::thread([&] {
         for (int i = 0; i < 2000; ++i) EXPECT_TRUE(run(database, "insert into u (v) values (1)"));
     }).join();
 }
 
-// He would have waited for so long by then that he kept small changes out until the large one ends.
+// Otherwise the waiting thread would soon have waited so long that it kept small changes out until
+// the large one ends.
 TEST(threads, a_large_change_does_not_pass_who_waits_for_all_changes) {
     const other_size large("rows of a large change", 2);
     engine e;
@@ -282,7 +283,7 @@ TEST(threads, a_large_change_does_not_pass_who_waits_for_all_changes) {
                           "create table u (v i32(true))"})
         ASSERT_EQ(e.run(s), "ok");
     bool passes = true;
-    for (int round = 0; passes && round < 3; ++round) {  // he may come late on a busy machine
+    for (int round = 0; passes && round < 3; ++round) {  // it may come late on a busy machine
         std::shared_lock change_of_another(e.database->changing);
         const std::future<void> waits = std::async(std::launch::async, [&] {
             const std::unique_lock nobody_changes(e.database->changing);
@@ -298,7 +299,7 @@ TEST(threads, a_large_change_does_not_pass_who_waits_for_all_changes) {
     EXPECT_FALSE(passes);
 }
 
-// Nobody could read the table until that change ends.
+// Otherwise nobody could read the table until that change ends.
 TEST(threads, no_long_change_comes_between_new_files_and_their_places) {
     const other_size large("rows of a large change", 2);
     engine e;
@@ -377,8 +378,8 @@ TEST(threads, read_a_table_beside_long_changes_of_others) {
     for (std::thread& reader : readers) reader.join();
 }
 
-// A change waits for one long select after the other. Sessions that may send the next one wait
-// behind it, for as long as it has waited, but not those that are known for short ones.
+// A change waits for one long select after another. Sessions that may send the next long one wait
+// behind it, for as long as it has waited, but not sessions known for short ones.
 TEST(threads, short_selects_pass_a_change_that_waits_for_long_ones) {
     using clock = util::fair_lock::clock;
     constexpr std::chrono::milliseconds long_wait(250);
@@ -416,8 +417,8 @@ TEST(threads, a_name_is_taken_while_its_table_is_made) {
         EXPECT_EQ(e.run(s), "refused \"exists table named t\"") << s;
 }
 
-// Far less than one index fits: each thread gives back what the others' columns hold, changed or
-// not, whenever these don't use it.
+// Memory holds far less than one index: each thread evicts frames of the others' columns, changed
+// or not, whenever these aren't in use.
 TEST(threads, work_in_little_memory) {
     engine e;
     constexpr int tables = 3, rows = 500;
@@ -448,7 +449,7 @@ TEST(threads, work_in_little_memory) {
     for (int t = 0; t < tables; ++t) EXPECT_EQ(e.run("rows_of t" + std::to_string(t)), "rows: 500");
 }
 
-// The database's files change places between two statements.
+// The files of the database are exchanged between two statements.
 TEST(threads, restore_beside_other_statements) {
     engine e;
     for (const char* s : {"create table u (v i32(true))", "insert into u (v) values (1)",

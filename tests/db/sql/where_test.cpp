@@ -1,4 +1,4 @@
-// Random conditions against a look at every row.
+// Compares random conditions with a look at every row.
 
 #include <map>
 #include <random>
@@ -84,7 +84,7 @@ public:
             << where;
     }
 
-    // The first rows of an order, which are found by their keys, against those of the whole one.
+    // Compares the first rows of an order, found by their keys, with those of the whole order.
     void check_first_rows(int statements) {
         rows any_row;
         for (int i = 0; i < statements && !testing::Test::HasFailure(); ++i) {
@@ -98,8 +98,8 @@ public:
         }
     }
 
-    // Extremes and the first groups, which come from the ends of an index, against those for which
-    // a look at all rows is needed.
+    // Compares extremes and the first groups, found at the ends of an index, with those computed
+    // from all rows.
     void check_ends(int statements) {
         rows any_row;
         const auto any_name = [&] { return std::string(columns[below(6)].name); };
@@ -121,7 +121,7 @@ private:
     int below(int n) { return int(random() % unsigned(n)); }
     std::string any(const std::vector<const char*>& list) { return list[below(int(list.size()))]; }
 
-    // The order of a cell and a constant: numbers by value; others as the column would store them.
+    // Compares a cell with a constant: numbers by value, others as the column would store them.
     i64 compare(u64 row, u64 c, const std::string& constant) {
         const val& cell = stored.at(row, c);
         auto known = values.find({c, constant});

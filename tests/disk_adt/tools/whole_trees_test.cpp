@@ -28,7 +28,7 @@ std::string show(const E& list) {
     return out;
 }
 
-// What the order of a tree calls the same entry refuses an import, and the old content stays.
+// An import with two entries that are equal in the tree's order is refused; the old entries stay.
 template <class E, bool sized>
 void import_some(const char* in_order, const char* refused_by) {
     tree_files files;
@@ -75,7 +75,7 @@ TEST(whole_trees, go_through_an_entry_file) {
     EXPECT_TRUE(tree.dump(file));
     std::fwrite("piece", 5, 1, file);
     std::fclose(file);
-    EXPECT_EQ(std::filesystem::file_size(path.data), 4 * 16u + 5);  // freed records stay away
+    EXPECT_EQ(std::filesystem::file_size(path.data), 4 * 16u + 5);  // freed records are left out
 
     ASSERT_TRUE(tree.clear());
     EXPECT_FALSE(tree.import_from_disk(files.dir / "missing"));

@@ -40,7 +40,7 @@ TEST(csv_parallel, cuts_files_into_rows) {
     }
 }
 
-// Wherever the parts meet, also when separators could overlap.
+// Wherever the parts meet, and even if separators could overlap.
 TEST(csv_parallel, finds_the_separators_that_one_thread_finds) {
     u32 random = 1;
     for (u64 length = 0; length < 100; length += 9) {

@@ -30,7 +30,7 @@ std::string show(const list_v1<T>& parts) {
 
 class csv_readers : public testing::Test {
 protected:
-    // What the call answers and appends.
+    // What the call returns and appends.
     template <class Out, class Read>
     std::string read(const char* text, Read read) {
         std::ofstream(path.data, std::ios::binary) << text;
@@ -135,7 +135,7 @@ TEST_F(csv_readers, go_on_where_an_open_file_stands) {
     }
 }
 
-// Wherever a batch ends, the next one goes on there: within a record, or within its end.
+// The next batch continues wherever one ends, even within a record or its separator.
 TEST_F(csv_readers, batches_of_all_sizes_give_the_same_rows) {
     std::ofstream(path.data) << "a,1\n\n\nb\n\n\n\nc";
     for (u64 size = 0; size < 14; ++size) {

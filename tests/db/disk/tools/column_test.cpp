@@ -1,4 +1,4 @@
-// What single columns offer to programs of one's own.
+// What single columns offer to embedding programs.
 
 #include <cstdio>
 #include <memory>
@@ -9,7 +9,7 @@
 namespace vor::db::disk {
 namespace {
 
-// The type's questions that are answered with yes.
+// The names of the type's predicates that are true.
 std::string types(const type_fd& column) {
     using question = bool (type_fd::*)() const;
     const std::pair<const char*, question> questions[] = {

@@ -64,7 +64,7 @@ TEST(field_changes, update_the_rows_that_are_selected) {
                   });
 }
 
-// In the order of the selection; what was done before a refusal stays.
+// Rows change in the order of the selection. Changes made before a refusal stay.
 TEST(field_changes, stop_at_a_value_that_a_unique_column_holds) {
     try_all(false, {
                        {CALL(update_gt(4, 6)), false, {6, 1, 9, 7}},

@@ -31,7 +31,7 @@ protected:
         return bytes.str();
     }
 
-    // What a call prints and answers.
+    // What a call prints and returns.
     std::string told(auto call) {
         testing::internal::CaptureStdout();
         const bool done = call();
@@ -54,7 +54,7 @@ TEST_F(tab_files, writes_csv) {
     EXPECT_NE(told([&] { return two->save_as_csvs(path, ",", false); }), "done");
     EXPECT_TRUE(two->save_as_csvs(path, ",", true));
     EXPECT_EQ(read(path), "n,s\n1,78\n3,7a");
-    // Nothing is left of what stood there.
+    // Nothing is left of the old content.
     EXPECT_TRUE(two->truncate());
     EXPECT_TRUE(two->save_as_csv(path, ",", true));
     EXPECT_EQ(read(path), "");
@@ -130,7 +130,7 @@ TEST_F(tab_files, imports_the_values_of_a_column) {
         for (const i32 n : list) out.push_back(val(n));
         return out;
     };
-    // With other columns beside it, the rows stay: a value for each of them.
+    // If the table has other columns, its rows stay, and each needs a value.
     EXPECT_FALSE(two->import_from(values({5}), "n"));
     EXPECT_FALSE(two->import_from(values({5, 6, 7}), "n"));
     EXPECT_FALSE(two->import_from(values({5, 5}), "n"));
@@ -142,7 +142,7 @@ TEST_F(tab_files, imports_the_values_of_a_column) {
     EXPECT_EQ(show(*two), "1:5,a 3:6,b 4:7,c");
     EXPECT_EQ(faults(*two), "");
 
-    // An only column can get other rows.
+    // A table's only column can get different rows.
     EXPECT_FALSE(one->import_from(values({1, 65536}), "a"));
     EXPECT_FALSE(one->import_from(dir / "none", "a"));
     EXPECT_TRUE(one->import_from(values({}), "a"));

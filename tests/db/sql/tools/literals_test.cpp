@@ -39,7 +39,7 @@ TEST(literal_tools, integers_of_a_type) {
         const char* value;
     } cases[] = {
         {"", "255u1", column_type<u8>::info, "255"},
-        {"", "300u1", column_type<u16>::info, "300"},  // the suffix says nothing
+        {"", "300u1", column_type<u16>::info, "300"},  // the suffix is ignored
         {"", "300", column_type<u8>::info, "NULL"},
         {"", "18446744073709551616", column_type<u64>::info, "NULL"},
         {"+", "0x7f", column_type<i8>::info, "127"},
