@@ -1,6 +1,6 @@
 # Sourced by run, test, .ci/run and bench/compare: installs what the project needs and builds it.
 
-[ -d build ] || echo "Installing what is missing and building: this takes some minutes, once." >&2
+[ -d build ] || echo "Installing missing packages and building: this takes some minutes the first time." >&2
 
 need() {  # need PACKAGE...: installs the Debian packages that are missing
     command -v dpkg >/dev/null || return 0  # what another system lacks, cmake says

@@ -245,8 +245,8 @@ const toml::val* toml::table::of_kind(const xstring_view& key, val::kind_t kind)
                                : kind == val::string  ? "a text"
                                : kind == val::list    ? "a list"
                                                       : "a table";
-    std::printf("%s: %.*s is passed over, it must be %s.\n", document->data, int(key.length),
-                key.data, wanted);
+    std::printf("%s: %.*s is ignored, it must be %s.\n", document->data, int(key.length), key.data,
+                wanted);
     return nullptr;
 }
 

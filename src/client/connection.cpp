@@ -71,7 +71,7 @@ bool connect_to(int sd, const char* address, u16 port) {
     server.sin_port = htons(port);
     // inet_addr would accept a lone port as an address.
     if (inet_pton(AF_INET, address, &server.sin_addr) != 1) {
-        std::printf("'%s' is no IPv4 address such as 127.0.0.1.\n", address);
+        std::printf("'%s' is not an IPv4 address such as 127.0.0.1.\n", address);
         errno = EINVAL;
         return false;
     }

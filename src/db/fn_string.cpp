@@ -214,7 +214,7 @@ bool col::eval_fn_replace(col& out, const fn_args& args) {
         return val::fs_from_str(xstring_view(t.data, from) + by.text() +
                                 xstring_view(t.data + from + n, t.length - from - n));
     });
-    return inside || util::refuse("a text ends before what replace() should replace.\n");
+    return inside || util::refuse("replace() reaches beyond the end of a text.\n");
 }
 
 // From a position on, at most up to the end of the text.

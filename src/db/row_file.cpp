@@ -66,10 +66,12 @@ bool row_file::close() {
         return errno == EEXIST ? refuse_existing() : util::report_errno(path);
     if (cut_names)
         util::refuse(
-            "note: a column's name holds the separator or a line feed: nothing reads it back\n");
+            "note: a column's name holds the separator or a line feed: it can't be read back\n");
     if (cut_texts)
-        util::refuse("note: a text holds the separator or a line feed: only csvs reads it back\n");
-    if (cut_cells) util::refuse("note: a cell holds the separator: nothing reads it back\n");
+        util::refuse(
+            "note: a text holds the separator or a line feed: export as csvs to read it back\n");
+    if (cut_cells)
+        util::refuse("note: a cell holds the separator: export with another one to read it back\n");
     return true;
 }
 

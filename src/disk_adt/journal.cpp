@@ -275,7 +275,7 @@ bool journal::redo() {
     if (all.size <= begin) return true;
     adt::vector<target> files;
     reader units(all.data + begin, all.size - begin);
-    util::progress progress(path, "repeating finished statements");
+    util::progress progress(path, "recovering finished statements");
     const u64 first = reader(units).get<u64>();  // 0: there is no unit
     // A killed process may have left the journal's end only in the kernel's memory. A power cut
     // must not lose it once record files have its changes. Write it again before the sync: after a
@@ -293,7 +293,7 @@ bool journal::redo() {
     const u64 mark[] = {first, 0, first};
     if (first && memmem(units.at, units.left, mark, sizeof mark)) return report(path, "damaged");
     if (first && units.find_unit(first))
-        report(path, "broken off: finished statements that stood behind that place are lost");
+        report(path, "a part is missing: finished statements recorded after that part are lost");
     for (target& t : files) {
         if (t.file.is_open() && !(t.file.write(0, &t.head, sizeof t.head) && t.file.sync()))
             return report_errno(t.path);
@@ -395,9 +395,11 @@ bool journal::sync() {
 }
 
 bool journal::is_usable() const {
-    if (distrusted) return report(path, "a file could not be synced, open the database anew");
-    if (has_broken) return report(path, "a file can't be used, open the database anew");
-    return !stuck || report(path, "earlier changes wait until the database is opened anew");
+    if (distrusted) return report(path, "a file could not be synced, open the database again");
+    if (has_broken) return report(path, "a file can't be used, open the database again");
+    return !stuck ||
+           report(path,
+                  "earlier changes could not be written to their files, open the database again");
 }
 
 bool journal::distrust(const xstring& of) {

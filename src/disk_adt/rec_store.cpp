@@ -390,7 +390,7 @@ void rec_store::drop() {
 // After a failed rollback: nothing may read the half-restored records. The files have all that the
 // next opening needs.
 void rec_store::give_up() {
-    if (!broken) util::refuse("%.*s: can't be used until the database is opened anew.\n", name);
+    if (!broken) util::refuse("%.*s: can't be used until the database is opened again.\n", name);
     broken = units.has_broken = true;
     changed.resize(0);
     release_all();

@@ -103,7 +103,7 @@ bool undo_log::recover(const xstring& data_path, u64 payload_len) {
     if (!data.open(data_path, rec_file::mode::existing)) return report_errno(data_path);
     const file_map entries(log);
     if (!entries.is_whole()) return report_errno(backup);
-    const util::progress progress(data_path, "taking back what was not finished");
+    const util::progress progress(data_path, "undoing unfinished changes");
     if (!replay(entries, payload_len, data, progress) || !data.sync())
         return report_errno(data_path);
     // A power cut may undo the removal: an emptied log can't be replayed over later changes.

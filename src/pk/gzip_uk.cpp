@@ -289,7 +289,9 @@ bool gzip_uk_file(const xstring& path, new_file& to) {
                                                        std::fclose);
     if (!source) return util::refuse("open file '%.*s' failed\n", path);
     if (path.length <= 3)
-        return util::refuse("a backup's name has more than 3 characters: rename '%.*s'.\n", path) ||
+        return util::refuse(
+                   "the name of a backup must have more than 3 characters: rename '%.*s'.\n",
+                   path) ||
                fail("gzip unpk failed");
     if (uk_gz_h(source.get()) && (unpack(source.get(), to) || fail("gzip unpk failed")))
         return true;

@@ -118,7 +118,7 @@ bool event_loop::start() {
         return false;
     }
     watch(STDIN_FILENO);  // a file or /dev/null can't be watched: then there is no console
-    if (!dispatcher.is_running()) std::puts("there are not enough threads.");
+    if (!dispatcher.is_running()) std::puts("the system can't start enough threads.");
     return dispatcher.is_running();
 }
 
@@ -179,8 +179,8 @@ void event_loop::run() {
         handle_events(10ms);
         if (is_told || !is_urgent()) continue;
         std::puts(
-            "statements are still running: another signal ends the server at once. Nothing that "
-            "was answered is lost.");
+            "statements are still running: another signal ends the server at once. No finished "
+            "statement is lost.");
         is_told = true;
     }
 }

@@ -101,7 +101,7 @@ bool sql_s_cp::cp(xstring& reply) {
 bool sql_s_cp::login(const xstring_view& payload, xstring& reply) {
     xstring_view name, password;
     if (payload.length > longest_login || !wire::read_login(payload, name, password))
-        return refuse("", "it is no login", reply);
+        return refuse("", "it is not a login request", reply);
     const xstring shown = printable(name);
     std::printf("user name = %.*s want to login.\n", static_cast<int>(shown.length), shown.data);
     const auto user = session.service.users.find(name);

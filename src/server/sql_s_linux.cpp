@@ -89,12 +89,12 @@ bool is_hash(const xstring& password) {
 void add_user(const algorithm::toml::table& user, server_settings& set) {
     const xstring name = user.get("name", xstring()), password = user.get("password", xstring());
     if (!name.length || !password.length) {
-        std::puts("an account without a name or a password is passed over.");
+        std::puts("an account without a name or a password is ignored.");
         return;
     }
     set.users.insert(name, password);
     if (!is_hash(password))
-        std::printf("the password of %.*s is no hash: select hash_passwd(\"...\") shows it.\n",
+        std::printf("the password of %.*s is not a hash: select hash_passwd(\"...\") shows it.\n",
                     static_cast<int>(name.length), name.data);
 }
 
@@ -104,12 +104,12 @@ void load_conf(server_settings& set, bool has_port) {
     const algorithm::toml::table* root = util::read_toml_file("qel_rdb.toml", reader);
     if (!root || !root->has_key("server")) {
         std::puts("load conf failed");
-        if (root) std::puts("qel_rdb.toml has no table [server]: nothing in it counts.");
+        if (root) std::puts("qel_rdb.toml has no table [server]: the whole file is ignored.");
         return;
     }
     const u16 port = root->sub("server").get("port", set.def_port);
     if (port != set.def_port && has_port)
-        std::printf("the port in qel_rdb.toml, %d, comes first.\n", port);
+        std::printf("the port %d in qel_rdb.toml overrides the one on the command line.\n", port);
     set.def_port = port;
     for (const algorithm::toml::val* entry : root->sub("users").list("users_list"))
         add_user(entry->sub(), set);

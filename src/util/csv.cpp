@@ -80,8 +80,8 @@ bool csv_rows::refuse_width(const vector<xstring_view>& cells) const {
 bool csv_rows::note_quotes(const vector<xstring_view>& cells) const {
     if (!quotes && !has_quote(cells)) return false;
     return refuse(
-        "note: a quote is a character like any other: it belongs to the cell and hides no "
-        "separator\n");
+        "note: quotes have no special meaning: they are part of the cell, and a separator between "
+        "them ends it\n");
 }
 
 const char* csv_rows::next_line(u64& length) {

@@ -15,7 +15,7 @@ const toml::table* read_toml_file(const char* path, toml& reader) {
     const xstring document(without_mark(text));
     if (!document.length) return nullptr;
     const toml::table* const root = reader.parse(document, path);
-    if (!root) refuse("%s has a mistake there: nothing in it counts.\n", path);
+    if (!root) refuse("%s has an error there: the whole file is ignored.\n", path);
     return root;
 }
 

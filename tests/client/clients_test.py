@@ -129,7 +129,7 @@ class NetworkShellTest(unittest.TestCase):
                          (255, 'connect error Connection refused!\n'))
         for address in ('localhost', '55555'):
             self.assertEqual(run_shell('bob', 'pw', address, port),
-                             (255, f"'{address}' is no IPv4 address such as 127.0.0.1.\n"
+                             (255, f"'{address}' is not an IPv4 address such as 127.0.0.1.\n"
                                    'connect error Invalid argument!\n'))
         status, printed = run_shell('bob')
         self.assertEqual((status, printed.split('\n')[1]), (0, 'usage: user password ip port.'))

@@ -179,7 +179,7 @@ TEST(fn, texts) {
     const auto s = [](const char* text) { return column({str(text)}); };
     const auto n = [](u32 number) { return column({val(number)}); };
     const char* const nowhere = "u64:18446744073709551615";
-    const char* const too_short = "a text ends before what replace() should replace.\n";
+    const char* const too_short = "replace() reaches beyond the end of a text.\n";
     const fn_case cases[] = {
         {"x2str04", {column({val(12345), d("2024-03-01")})}, "string04:123 string04:202"},
         {"raw2hex", {column({val(u16{258}), str("AB")})}, "string08:0201 string256:4142"},

@@ -69,8 +69,8 @@ class StartTest(ServerTest):
                 server = self.program(port, '-tm', 4)
                 server.wait_for('run')
                 self.assertEqual('load conf failed' in server.printed, not taken)
-                self.assertEqual(server.has_printed('bob is no hash'), 'first' in (configuration or ''))
-                self.assertEqual(server.printed.count('an account without a name or a password is passed over.'),
+                self.assertEqual(server.has_printed('bob is not a hash'), 'first' in (configuration or ''))
+                self.assertEqual(server.printed.count('an account without a name or a password is ignored.'),
                                  3 if '"bob"}' in (configuration or '') else 0)
                 with Client(port, logged_in=False) as client:
                     self.assertEqual(client.ask(login()), answer)
@@ -81,7 +81,7 @@ class StartTest(ServerTest):
         self.configure(f'[server]\nport = {port + 65536}\n')
         server = self.program(6000, '-tm')
         self.assertEqual(server.wait_for('run'), f'run qel_s at port {port}.')
-        self.assertIn(f'the port in qel_rdb.toml, {port}, comes first.', server.printed)
+        self.assertIn(f'the port {port} in qel_rdb.toml overrides the one on the command line.', server.printed)
 
     def test_ends(self):
         """Every way to end closes the database: the write-back caches are on here."""

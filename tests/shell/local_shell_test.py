@@ -39,7 +39,7 @@ qel_db_local:>execute time: N us
 qel_db_local:>qel_db_local:>qel_db_local:>qel_db_local:>qel_db_local:>parse error at position: 13, at the end
 execute failed! and time: N us
 qel_db_local:>execute time: N us
-qel_db_local:>the field named a of t has 1 already: made without (true), it is unique.
+qel_db_local:>the field named a of t already contains 1: columns declared without (true) are unique.
 execute failed! and time: N us
 qel_db_local:>
 |-a-|-b-|

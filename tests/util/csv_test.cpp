@@ -122,8 +122,8 @@ TEST(check_csv_or_csvs, wants_as_many_cells_everywhere_as_in_the_header) {
         {"a,b\r\n1,2\r\n\r\n", ""},
         {"a,b\n\"1,5\",2\n",
          "the column count is cant match at line 2\n"
-         "note: a quote is a character like any other: it belongs to the cell and hides no "
-         "separator\n"},
+         "note: quotes have no special meaning: they are part of the cell, and a separator between "
+         "them ends it\n"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.text);

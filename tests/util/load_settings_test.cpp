@@ -52,8 +52,8 @@ TEST(load_settings, a_file_that_cannot_be_read_is_named) {
     const auto said = [&](const std::string& file) {
         return printed_by([&] { EXPECT_FALSE(util::read_toml_file(file.c_str(), reader)); });
     };
-    EXPECT_EQ(said(path),
-              "error at position: 4\n" + path + " has a mistake there: nothing in it counts.\n");
+    EXPECT_EQ(said(path), "error at position: 4\n" + path +
+                              " has an error there: the whole file is ignored.\n");
     EXPECT_EQ(said(below), below + ": Not a directory.\n");
     EXPECT_EQ(said(dir.path + "/none"), "");
 }
@@ -64,11 +64,11 @@ TEST(load_settings, a_value_of_another_type_is_named_and_the_default_counts) {
     std::ofstream(path) << "log = 1\n[big_csv]\nexternal_sort_count = \"5\"\n[cache]\n"
                            "auto_cache = 1\nauto_cache_ratio = true\ncache_table = {}\n";
     std::string expected;
-    for (const char* said : {"cache_table is passed over, it must be a list.\n",
-                             "auto_cache is passed over, it must be true or false.\n",
-                             "auto_cache_ratio is passed over, it must be a number.\n",
-                             "external_sort_count is passed over, it must be an integer.\n",
-                             "log is passed over, it must be a table.\n"})
+    for (const char* said : {"cache_table is ignored, it must be a list.\n",
+                             "auto_cache is ignored, it must be true or false.\n",
+                             "auto_cache_ratio is ignored, it must be a number.\n",
+                             "external_sort_count is ignored, it must be an integer.\n",
+                             "log is ignored, it must be a table.\n"})
         expected += path + ": " + said;
     const auto load = [&] {
         algorithm::toml reader;

@@ -279,7 +279,9 @@ u64 catalogue::begin(op code, const xstring_view& name, bool lasts, u64 wanted) 
     u64 index = 0;
     if (code == op::make) {
         index = free_slot(wanted);
-        if (index == none) util::refuse("%.*s holds as many names as it can.\n", dir);
+        if (index == none)
+            util::refuse("%.*s can't hold any more %s.\n", dir,
+                         detail_length ? "columns" : "tables");
     } else if (code != op::install) {
         before = find(name);
         index = before ? before->index : none;
@@ -326,7 +328,7 @@ bool catalogue::change(op code, const xstring_view& name, owner& files,
     const bool wins = armed == op::drop || armed == op::install;
     files.close_files();
     if (!go_on(files))
-        util::refuse("%.*s: the change will be %s.\n", dir, wins ? "completed" : "taken back");
+        util::refuse("%.*s: the change will be %s later.\n", dir, wins ? "completed" : "undone");
     return wins;
 }
 

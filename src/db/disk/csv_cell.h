@@ -27,11 +27,12 @@ inline bool refuse_cell(const util::csv_rows& records, const xstring& column, u6
     const xstring_view beginning = algorithm::beginning(cell, shown);
     const char* more = cell.length > shown ? "..." : "";
     if (type_info_t[type].is_string())
-        return util::refuse("line %lu, column %.*s: \"%.*s%s\" is no text of at most %lu bytes%s\n",
-                            records.line(), column, beginning, more, type_info_t[type].max_text(),
-                            hex ? " in hexadecimal digits" : "");
-    return util::refuse("line %lu, column %.*s: \"%.*s%s\" is no %s\n", records.line(), column,
-                        beginning, more, type_name_t[type]);
+        return util::refuse(hex ? "line %lu, column %.*s: \"%.*s%s\" is not a text of at most %lu "
+                                  "bytes in hexadecimal digits\n"
+                                : "line %lu, column %.*s: \"%.*s%s\" is longer than %lu bytes\n",
+                            records.line(), column, beginning, more, type_info_t[type].max_text());
+    return util::refuse("line %lu, column %.*s: \"%.*s%s\" is not a valid %s\n", records.line(),
+                        column, beginning, more, type_name_t[type]);
 }
 
 }  // namespace vor::db::disk

@@ -127,14 +127,13 @@ bool db::open() {
         if (::mkdir(dir.data, 0775) != 0 && errno != EEXIST)
             return refuse_to_open(dir + ": " + std::strerror(errno));
         if (!slots->create(found)) return refuse_to_open(slots->failure());
-        if (found.size)
-            std::printf("%s/meta is made anew from the tables' directories.\n", dir.data);
+        if (found.size) std::printf("%s/meta is rebuilt from the tables' directories.\n", dir.data);
     }
     if (!keep_others_out() || !finish_exchange()) return false;
     remove_tree(restored_in(dir));
     if (!log->open(path_of(dir, "meta.undo.log")))
         return util::refuse(
-            "the database '%.*s' is not open: its last statements can't be repeated.\n", dir);
+            "the database '%.*s' is not open: recovering its last statements failed.\n", dir);
     tables_of_dir files(dir);
     if (!fresh && !slots->open(files)) return refuse_to_open(slots->failure());
     meta = std::move(slots);
@@ -168,7 +167,7 @@ bool db::open_tables() {
     for (const catalogue::slot& slot : meta->used()) add(slot.name, true);
     // The catalogue has lost these: they must not be ignored.
     for (const xstring& name : finished_tables(dir))
-        add(name, path_of(dir, "meta") + " doesn't know it");
+        add(name, path_of(dir, "meta") + " doesn't list it");
     return all;
 }
 
@@ -228,7 +227,8 @@ bool db::is_free(const xstring& table) const {
     const xstring path = path_of(dir, table);
     if (is_unfinished(path)) return remove_tree(path) || util::report_errno(path);
     return ::rmdir(path.data) == 0 || errno == ENOENT ||
-           util::refuse("%.*s is in the way: it belongs to no table, move it away first.\n", path);
+           util::refuse("%.*s already exists, but belongs to no table: move it away first.\n",
+                        path);
 }
 
 std::unique_ptr<tab> db::make_tab(const xstring& name) {
@@ -386,7 +386,7 @@ bool db::finish_exchange() {
     ok = ok && synced() && rename_if_there(path_of(from, "meta"), path_of(dir, "meta")) && synced();
     if (!ok) {
         util::report_errno(from);
-        return util::refuse("the restore goes on when the database is opened again.\n");
+        return util::refuse("the restore will be completed when the database is opened again.\n");
     }
     guard = std::move(next_guard);
     return true;

@@ -193,7 +193,7 @@ template <class T>
 std::unique_ptr<field<T>> field<T>::open(disk_adt::journal& log, const adt::string::xstring& column,
                                          const fd_opt& opt, u16 cache_level) {
     const auto lost = [&] {
-        std::printf("the column %s has lost a file that can't be made anew.\n", column.data);
+        std::printf("the column %s has lost a file that can't be rebuilt.\n", column.data);
         return nullptr;
     };
     // A direct-mapped index is rebuilt from the rows: if these are lost, that would erase it, too.

@@ -61,14 +61,15 @@ bool tab::fill(column_builder& built, val_info type, bool repeat) const {
     if (built.build()) return true;
     if (said != util::lines_said()) return false;
     return util::refuse(repeat ? "the column could not be written.\n"
-                               : "the rows that are there can't all get a value of their own.\n");
+                               : "the existing rows can't all get different values: declare the "
+                                 "column with (true).\n");
 }
 
 // Existing files of that name belong to a column that the catalogue has lost.
 bool tab::is_free(const xstring& column) const {
     const xstring path = path_of_column(column);
     return !column_files::exist(path) ||
-           util::refuse("files of a column %.*s are in the way: move them away first.\n", path);
+           util::refuse("files of a column %.*s already exist: move them away first.\n", path);
 }
 
 // Commits and syncs first, or the new column's files could hold rows that the others lack.
@@ -76,7 +77,7 @@ bool tab::can_add(const xstring& column, val_info type) const {
     if (!usable_column_name(column))
         return util::refuse("a field can't be named '%.*s'.\n", column);
     if (type.index() == no_column_type)
-        return util::refuse("the field named %.*s has no type.\n", column);
+        return util::refuse("the field named %.*s has no type: all its values are NULL.\n", column);
     return can_be_used() && !is_exists_field(column) && is_free(column) &&
            commit_unit::settle(owner) && (!registered || owner.journal().sync());
 }

@@ -69,7 +69,7 @@ bool tab::save_rows(row_file& file) const {
         ids.size = 0;
     }
     if (room && (written != rows() || damage.met()))
-        return util::refuse("the table %.*s can't be read whole.\n", tab_name);
+        return util::refuse("a part of the table %.*s can't be read.\n", tab_name);
     return file.close();
 }
 

@@ -23,7 +23,8 @@ bool tab_fd::refuse(const adt::string::xstring_view& name, val_info type, const 
 
 bool tab_fd::refuse_repeat(const adt::string::xstring_view& table, const val& v) const {
     return util::refuse(
-        "the field named %.*s of %.*s has %.*s already: made without (true), it is unique.\n",
+        "the field named %.*s of %.*s already contains %.*s: columns declared without (true) are "
+        "unique.\n",
         name(), table, val::shown_str(v));
 }
 

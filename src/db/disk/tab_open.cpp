@@ -105,7 +105,7 @@ bool tab::is_open() const {
 
 bool tab::can_be_used() const {
     const xstring_view reason =
-        fault.length ? xstring_view(fault) : xstring_view("a change of it is unfinished");
+        fault.length ? xstring_view(fault) : xstring_view("a change to it is unfinished");
     return is_open() || util::refuse("the table %.*s can't be used: %.*s.\n", tab_name, reason);
 }
 
@@ -144,8 +144,7 @@ void tab::find_faults() {
             add(column_files::fault_of(path_of_column(slot.name)));
     }
     for (const xstring& column : columns_in(dir)) {
-        if (!column_at(column))
-            add(path_of(dir, "meta") + ": the column " + column + " is missing");
+        if (!column_at(column)) add(path_of(dir, "meta") + " doesn't list the column " + column);
     }
 }
 

@@ -47,11 +47,12 @@ bool tab::resolve(const name_list& names, row_target& out) const {
     if (!can_be_used() || !columns_at(names, found)) return false;
     for (tab_fd*& column : found) {
         if (std::find(found.begin(), &column, column) != &column)
-            return util::refuse("the field named %.*s is there twice.\n", column->name());
+            return util::refuse("the field named %.*s appears twice.\n", column->name());
     }
     for (auto at = columns.begin(); at; at = columns.next(at)) {
         if (std::find(found.begin(), found.end(), at->value.second.get()) == found.end())
-            return util::refuse("the field named %.*s is missing.\n", at->value.first);
+            return util::refuse("the field named %.*s is missing: all columns must be named.\n",
+                                at->value.first);
     }
     out = std::move(found);
     return true;

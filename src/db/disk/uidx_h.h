@@ -120,7 +120,7 @@ private:
     // Rebuilds the file if it may differ from the rows. False if that failed.
     bool refresh() const {
         if (!current && !try_build([&] { return make_anew(); }))
-            std::printf("%s: can't be made from the rows.\n", path().data);
+            std::printf("%s: can't be rebuilt from the rows.\n", path().data);
         return current;
     }
 

@@ -104,7 +104,8 @@ bool insert_query(disk::db& database, const node& statement, const node& select,
             std::all_of(found.lines.begin() + 1, found.lines.end(), is_null))
             return util::refuse(
                 "the field named %.*s takes no NULL: only the first row has a value, as with a "
-                "constant or total beside a column.\n",
+                "constant or total beside a column; select a, 5 as b from t recompute b = 5 fills "
+                "all rows.\n",
                 names[i]);
     }
     for (dataset::row& line : found.lines) {

@@ -149,12 +149,13 @@ bool unknown_field(const xstring& name) {
 // The table may have it, but not the result: select name from emp order by pay asc.
 bool unknown_in_result(const xstring& name) {
     unknown_field(name);
-    return util::refuse("what follows a select sees only what it shows.\n");
+    return util::refuse("the steps after a select see only the columns that it shows.\n");
 }
 
 // Inside an exists, a column of the rows around it may have been meant.
 bool explain_exists(const row_source& rows) {
-    return rows.scope && util::refuse("an exists sees only the columns shown around it.\n");
+    return rows.scope &&
+           util::refuse("an exists sees only its table and what the select around it shows.\n");
 }
 
 bool eval_field(const node& field, const row_source& rows, col& out) {
@@ -179,7 +180,10 @@ bool eval_field(const node& field, const row_source& rows, col& out) {
     if (!rows.table || !rows.table->is_exists_field(name))
         return unknown_field(name) || explain_exists(rows);
     if (rows.constant)
-        return util::refuse("the field named %.*s is no constant.\n", name) || explain_exists(rows);
+        return util::refuse(
+                   "the field named %.*s is no constant (inner on a > b compares columns).\n",
+                   name) ||
+               explain_exists(rows);
     if (rows.unread) return false;
     if (rows.ids->size == 0) return true;
     if (!rows.table->select_from_id(name, *rows.ids, out.values) && !(name == disk::row_id_name))

@@ -174,12 +174,14 @@ bool join_partners::join(dataset& out) {
     if (!are_all && !has_partners_of(out) && !find(out)) return false;
     u64 key, their_key;
     if (!find_column(out, mine, key) || !find_column(partners, theirs, their_key))
-        return util::refuse("behind on, the first name belongs to the rows in front.\n");
+        return util::refuse(
+            "after on comes a column of the rows before the join, then one of the select in it.\n");
     // If all keys are NULL, or there are no rows, there is no kind, and nothing is found anyway.
     const val_info kind = out.kind(key);
     if (!among || (kind.is_valid() && !(among->kind == kind)))
         among.emplace(partners, their_key, kind);
-    return out.join_h(key, *among, partners) || util::refuse("a text that is no date or time.\n");
+    return out.join_h(key, *among, partners) ||
+           util::refuse("a text to join by can't be read as a date or time.\n");
 }
 
 }  // namespace vor::db::sql

@@ -30,7 +30,8 @@ struct column {
 
 bool refuse_nothing(const column& c) {
     return util::refuse(
-        "nothing to compare the field named %.*s with; not exists works then, too.\n", c.name);
+        "the select finds nothing to compare the field named %.*s with; not exists allows that.\n",
+        c.name);
 }
 
 bool has_order(const column& c) {
@@ -117,7 +118,7 @@ private:
     }
 
     static bool add_operand(val value, operands& out) {
-        if (value.is_null()) return util::refuse("nothing compares with NULL.\n");
+        if (value.is_null()) return util::refuse("a value to compare with is NULL.\n");
         out.push_back(std::move(value));
         return true;
     }

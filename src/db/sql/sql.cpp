@@ -87,9 +87,10 @@ bool sql::execute(const node& tree, dataset& out) {
         const node& statement = statement_in(tree);
         const access needs = access_of(statement);
         if (needs == access::refused)
-            return util::refuse(statement.type == r_literal
-                                    ? "grant and deny are not supported.\n"
-                                    : "only the first part of a select can make a table.\n");
+            return util::refuse(
+                statement.type == r_literal
+                    ? "grant and deny are not supported.\n"
+                    : "into can't be used in a nested select, an insert or an atom_exec.\n");
         if (needs == access::none) return evaluate(*this, statement, out);
         if (database.is_interrupted()) tidy_up(database);
         const auto start = std::chrono::steady_clock::now();
@@ -120,7 +121,7 @@ bool sql::run(const node& statement, access needs, dataset& out) {
     for (const bool may_wait : {true, false}) {
         statement_locks locks(database, statement, needs, held_locks);
         if (!locks) return false;
-        if (ending) return util::refuse("the process ends.\n");
+        if (ending) return util::refuse("the process is ending.\n");
         later = may_wait ? &change : nullptr;
         {
             commit_unit unit(database);

@@ -80,7 +80,8 @@ public:
             dataset::col value;
             if (!eval_expr(total, rows, value)) return false;
             if (value.rows() != 1)
-                return util::refuse("group needs one value for each group, as sum(a) is.\n");
+                return util::refuse(
+                    "group needs an expression with one value for each group, such as sum(a).\n");
             dataset::row& line = out.row_at(g);
             line.id = value.ids[0];
             for (u64 k = 0; k < keys.size; ++k)

@@ -78,7 +78,7 @@ public:
         dataset other;
         return eval_select(database, *child(part, r_select_one), other, outer) &&
                (set.join_v(std::move(other)) ||
-                util::refuse("union of rows with different types.\n"));
+                util::refuse("both sides of a union need the same column types.\n"));
     }
 };
 

@@ -69,6 +69,9 @@ xstring_view standing_at(const char* at, const char* end) {
     return algorithm::beginning({at, u64(to - at)}, longest_quote);
 }
 
+constexpr xstring_view exists_hint =
+    "exists is not part of the where: write from t exists (...) or from t where a > 5 exists (...)";
+
 // What users of other SQL dialects write, and what to write here instead.
 constexpr struct {
     xstring_view found, expected, hint;
@@ -77,29 +80,32 @@ constexpr struct {
     {"=", "==", "equality is =="},
     {"and", "&&", "and is &&"},
     {"or", "||", "or is ||"},
-    {"limit", "order", "limit 10 is first 10"},
-    {"limit", "group", "limit 10 is first 10"},
+    {"limit", "order", "write first 10 instead of limit 10"},
+    {"limit", "group", "write first 10 instead of limit 10"},
     {"*)", "an expression", "rows are counted by count(1)"},
-    {",", "by", "a group computes one column"},
-    {",", "order", "for two directions, order twice, the more important column last", "asc"},
-    {",", "order", "for two directions, order twice, the more important column last", "desc"},
-    {"like", "==", "texts are searched behind the select: inner on contain(a, \"b\")"},
-    {"between", "==", "between 1 and 5 is 1 <= a <= 5"},
+    {",", "by", "a group computes only one column; for two, join two groups"},
+    {",", "order",
+     "write order by a, b asc; for b desc, order by b asc order by a asc (the last asc reverses b)",
+     "asc"},
+    {",", "order", "write order by a, b desc; for b asc, order by b asc order by a desc", "desc"},
+    {"like", "==", "write from t inner on contain(a, \"b\") instead of where a like \"%b%\""},
+    {"between", "==", "write 1 <= a <= 5 instead of a between 1 and 5"},
     {"is", "==", "no column takes NULL"},
-    {"having", "order", "having is inner on"},
-    {"where", "order", "where stands right behind the table; further back it is inner on"},
-    {"join", "on", "a join has no inner in front: join (select * from u on id == uid)", "inner"},
+    {"having", "order", "write inner on instead of having"},
+    {"where", "order", "where can only come right after the table; here, write inner on"},
+    {"join", "on", "leave out inner: join (select * from u on id == uid)", "inner"},
     {"values", "(", "an insert names its columns: insert into t (a, b) values (1, 2)"},
-    {"exists", "==", "exists stands behind all conditions, without && or where in front of it"},
+    {"exists", "==", exists_hint},
     // Whatever was found after these words. Most were read as a column's name.
-    {"", "==", "exists stands behind all conditions, without && or where in front of it", "exists"},
-    {"", "==", "unequal is !=, and not stands only in front of in and exists", "not"},
-    {"", "(", "the other table is a select: join (select * from u on id == uid)", "join"},
-    {"", "by", "what is computed comes first, as in group sum(a) as b by c", "by"},
-    {"", "from", "distinct stands behind the select: all_each on distinct", "distinct"},
-    {"", "from", "in front of from, something is missing: it was read as a column's name", "from"},
-    {"", "a type such as i32() or string16()", "the word column is left out", "column"},
-    {"", ";", "the word column is left out", "column"},
+    {"", "==", exists_hint, "exists"},
+    {"", "==", "not can only come before in and exists: write the opposite comparison, such as !=",
+     "not"},
+    {"", "(", "join needs a select: join (select * from u on id == uid)", "join"},
+    {"", "by", "the total goes before by: select * from t group sum(a) as b by c", "by"},
+    {"", "from", "distinct goes at the end: select a from t all_each on distinct", "distinct"},
+    {"", "from", "something is missing before from, which was read as a column's name", "from"},
+    {"", "a type such as i32() or string16()", "leave out the word column", "column"},
+    {"", ";", "leave out the word column", "column"},
 };
 
 // What the later lines of a statement begin with, where it may have several.
@@ -138,12 +144,12 @@ xstring hint(const xstring_view& text, const char* at, const xstring_view& found
     const char previous = at != text.data ? at[-1] : ' ';
     const char last_sign = before != text.data ? before[-1] : ' ';
     if (here == '\r') return "lines must end with a line feed alone, without a carriage return";
-    if (here == 0) return "the statement's length must leave out the zero byte behind it";
+    if (here == 0) return "the statement's length must not include the zero byte after it";
     const xstring lower = in_lower_case(found), last = in_lower_case(word_before(text, before));
     const bool goes_on = std::any_of(std::begin(later_lines), std::end(later_lines),
                                      [&](const auto& word) { return begins(lower, word); });
     if (before == text.data && goes_on)
-        return "this begins a statement: the one before ended with its line, or at a semicolon";
+        return "a new statement begins here: the last one ended with its line or at a semicolon";
     if (!(found == lower) && (at == text.data || expects(lower))) return "keywords are lower case";
     for (const auto& habit : habits)
         if ((!habit.found.length || begins(lower, habit.found)) && expects(habit.expected) &&
@@ -153,29 +159,30 @@ xstring hint(const xstring_view& text, const char* at, const xstring_view& found
     if (begins(found, ">") && previous == '<') return "unequal is !=";
     if (last_sign == ';' && !expects("\"") && !expects("commit"))
         return "only one statement at a time";
-    if (expects("'") || previous == '\'') return "texts stand in double quotes";
+    if (expects("'") || previous == '\'') return "texts go in double quotes";
     const bool has_letters =
         std::any_of(found.data, found.data + found.length, algorithm::str::is_alphet);
     if (has_letters && algorithm::str::is_digit(*found.data) && !expects("a text in double quotes"))
-        return "a name with a digit in front stands in [ ]";
+        return "a name that begins with a digit goes in [ ]";
     if (previous == '\\' && expects("x")) return "a backslash is \\\\";
     if (u8(here) >= 0x80)
-        return "names with such letters stand in [ ], and a blank or quote may only look like one";
+        return "names with such letters go in [ ]; if it looks like a blank or quote, retype it";
     if (last == "select" && !expects("an expression"))
-        return "a select is no value: it stands behind in, any or all";
+        return "a select isn't a value: write it after in, any or all, as in a == any (select ...)";
     // In a where, only 1 < a <= 5 begins with a value.
     const bool has_value_first =
         (expects("<=") || expects(">=")) && !expects("==") && !expects("!=");
     const bool wants_its_column =
         std::strchr("<>=", last_sign) && expects("a column's name") && !expects("a value");
     if (has_value_first || wants_its_column)
-        return "a column stands first, as in a > 5; what is computed goes behind: inner on ...";
+        return "a condition begins with a column, as in a > 5; for anything computed, write from t "
+               "inner on a * 2 > 5";
     // After "string" a number is missing, before "date()" a column's name.
     const bool is_called = here == '(' && is_word(previous);
     const bool wants_type = expects("16") || expects("a type such as i32() or string16()");
     if (is_called && !expects("(") && !wants_type)
         return match_fn_name(word_before(text, at).data, at) == at
-                   ? "only columns stand here: select year_of(a) as b makes one"
+                   ? "only a column can be used here: select year_of(a) as b makes one"
                    : "no function has this name (all are lower case)";
     return "";
 }
@@ -204,11 +211,11 @@ xstring explain_syntax(const xstring_view& text, const char* at) {
     const xstring advice = hint(text, at, found, expected);
     if (advice.length) {
         out.append(": ").append(advice);
-        const bool names_step =
-            std::strstr(advice.data, "inner on") || std::strstr(advice.data, "exists stands");
+        const bool names_step = std::strstr(advice.data, "from t inner on") ||
+                                std::strstr(advice.data, "from t exists");
         // These steps can't follow a delete or update, but they can follow a select in its where.
         if (names_step && (begins(text, "delete") || begins(text, "update")))
-            out.append(", here within id in (select id, a from t ...)");
+            out.append("; in a delete or update, write where id in (select id, a from t ...)");
         return out;
     }
     const u64 shown = std::min(expected.size, most_expected);

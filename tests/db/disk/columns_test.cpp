@@ -329,7 +329,7 @@ TEST_F(columns_test, a_new_table_takes_the_place_of_no_other_folder) {
     testing::internal::CaptureStdout();
     EXPECT_FALSE(base->make_tab("w"));
     EXPECT_EQ(testing::internal::GetCapturedStdout(),
-              qdb + "/w is in the way: it belongs to no table, move it away first.\n");
+              qdb + "/w already exists, but belongs to no table: move it away first.\n");
 
     // What interrupted creations left is removed, even an empty directory. A table that is never
     // registered leaves nothing.

@@ -18,7 +18,8 @@ const std::string old = "1:2020-01-01,9,old";
 
 const std::string incomplete = "import csv failed at the 1 line: ";
 const std::string quotes =
-    "note: a quote is a character like any other: it belongs to the cell and hides no separator";
+    "note: quotes have no special meaning: they are part of the cell, and a separator between them "
+    "ends it";
 
 std::string unnamed(const std::string& column) {
     return "the first line, split by \",\", must name the column " + column +
@@ -67,13 +68,13 @@ struct cell_case {
 };
 
 const cell_case no_values[] = {
-    {"id", "u32", "12ab"},
-    {"id", "u32", "4294967296"},
-    {"d", "date", "2023-02-29"},
-    {"s", "text of at most 7 bytes", "12345678"},
-    {"s", "text of at most 7 bytes", std::string(39, 'x') + "ä", false, 39},
-    {"s", "text of at most 7 bytes in hexadecimal digits", "6x", true},
-    {"s", "text of at most 7 bytes in hexadecimal digits", std::string(1000, '6'), true},
+    {"id", "not a valid u32", "12ab"},
+    {"id", "not a valid u32", "4294967296"},
+    {"d", "not a valid date", "2023-02-29"},
+    {"s", "longer than 7 bytes", "12345678"},
+    {"s", "longer than 7 bytes", std::string(39, 'x') + "ä", false, 39},
+    {"s", "not a text of at most 7 bytes in hexadecimal digits", "6x", true},
+    {"s", "not a text of at most 7 bytes in hexadecimal digits", std::string(1000, '6'), true},
 };
 
 class csv_files : public testing::Test {
@@ -141,7 +142,7 @@ TEST_F(csv_files, name_the_cell_that_is_no_value) {
                                  << cells["id"] << ',' << cells["d"] << ',' << cells["s"];
         const std::string cell = std::string("line 4, column ") + c.column + ": \"" +
                                  c.cell.substr(0, c.shown) + (c.cell.size() > 40 ? "..." : "") +
-                                 "\" is no " + c.what + '\n';
+                                 "\" is " + c.what + '\n';
         import(old + " 2:2024-01-02,1,",
                cell + (c.hex ? "import csvs" : "import csv") +
                    " failed at the 2 line: " + cells["id"] + "...",

@@ -131,7 +131,7 @@ TEST(uidx_h, finds_rows_outside_its_range_and_lets_them_go) {
     EXPECT_FALSE(narrow->insert(4));
     EXPECT_TRUE(narrow->delete_by_id(3));
     EXPECT_TRUE(narrow->insert(4));
-    EXPECT_NE(testing::internal::GetCapturedStdout().find("c.ih: can't be made from the rows"),
+    EXPECT_NE(testing::internal::GetCapturedStdout().find("c.ih: can't be rebuilt from the rows"),
               std::string::npos);
 }
 

@@ -168,7 +168,8 @@ TEST(backup, that_fails_half_way_changes_nothing) {
         const char* answer;
     } cases[] = {
         {{good, {"75_1", "create table u (a i8()); insert into u (a) values (1), (1);"}},
-         "refused \"the field named a of u has 1 already: made without (true), it is unique.\" "
+         "refused \"the field named a of u already contains 1: columns declared without (true) are "
+         "unique.\" "
          "\"exec failed at position: 25\""
          " \"        ->insert into u (a) values (1), (1);\""
          " \"exec create from table 'u' failed.\""},
@@ -311,7 +312,7 @@ TEST(backup, of_a_file_that_is_none) {
     EXPECT_EQ(e.run("restore path = \"nosuch.gz\""), "refused \"open file 'nosuch.gz' failed\"");
     EXPECT_EQ(e.run("restore path = \"text.gz\""), "refused \"read file 'text.gz' failed\"");
     EXPECT_EQ(e.run("restore path = \"a.z\""),
-              "refused \"a backup's name has more than 3 characters: rename 'a.z'.\" "
+              "refused \"the name of a backup must have more than 3 characters: rename 'a.z'.\" "
               "\"gzip unpk failed\"");
     EXPECT_EQ(e.run("restore path = \"dir.gz\""),
               "refused \"dir.gz: Not a regular file.\" \"open file 'dir.gz' failed\"");

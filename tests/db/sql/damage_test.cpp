@@ -160,7 +160,7 @@ TEST(damage, fails_a_backup_or_an_export_and_the_older_one_stays) {
     testing::internal::CaptureStdout();
     e.open();
     testing::internal::GetCapturedStdout();
-    EXPECT_EQ(e.run("backup path += \"b.gz\""), "refused \"the table t can't be read whole.\"");
+    EXPECT_EQ(e.run("backup path += \"b.gz\""), "refused \"a part of the table t can't be read.\"");
     EXPECT_EQ(e.run("select * from t export as csv path += \"t.csv\""),
               "refused \"a damaged file keeps rows from being found.\"");
     EXPECT_EQ(std::filesystem::file_size("t.csv"), 5);
@@ -231,7 +231,7 @@ TEST(damage, of_a_folder_loses_no_finished_statement) {
     std::filesystem::create_directory_symlink("t", "qdb/t");  // leads to itself, even for root
     EXPECT_EQ(opening(e),
               "qdb/t/k.dt: Too many levels of symbolic links.\n"
-              "the database 'qdb' is not open: its last statements can't be repeated.\n");
+              "the database 'qdb' is not open: recovering its last statements failed.\n");
     e.close();
     std::filesystem::remove("qdb/t");
     std::filesystem::rename("t", "qdb/t");
@@ -279,7 +279,7 @@ TEST(damage, of_a_catalogue_without_room_is_told) {
     file.close();
     e.open();
     EXPECT_EQ(e.run("alter table t add v i32(true)"),
-              "refused \"qdb/t holds as many names as it can.\"");
+              "refused \"qdb/t can't hold any more columns.\"");
 }
 
 TEST(damage, of_a_catalogue_hides_nothing) {
@@ -332,7 +332,7 @@ TEST(damage, of_a_catalogue_loses_no_name) {
     };
     const auto refused = [](const std::string& reason) { return "refused \"" + reason + '"'; };
 
-    const std::string column = "the table t can't be used: qdb/t/meta: the column k is missing.";
+    const std::string column = "the table t can't be used: qdb/t/meta doesn't list the column k.";
     EXPECT_EQ(damage("qdb/t/meta"), column + '\n');
     for (const char* s : {"select * from t", "backup path += \"b.gz\"",
                           "insert into t () values ()", "alter table t add k i32()"})
@@ -345,7 +345,7 @@ TEST(damage, of_a_catalogue_loses_no_name) {
     for (const char* s : {"alter table t drop k", "alter table t add k u8()"})
         EXPECT_EQ(e.run(s), "ok");
 
-    const std::string table = "the table t can't be used: qdb/meta doesn't know it.";
+    const std::string table = "the table t can't be used: qdb/meta doesn't list it.";
     EXPECT_NE(damage("qdb/meta").find(table + '\n'), std::string::npos);
     EXPECT_EQ(e.run("select * from t"), refused(table));
     EXPECT_EQ(e.run("backup path += \"b.gz\""), refused(table));
@@ -356,7 +356,7 @@ TEST(damage, of_a_catalogue_loses_no_name) {
     for (const char* s : {"drop table u", "create table u (a i32())"}) EXPECT_EQ(e.run(s), "ok");
     e.close();
     std::filesystem::remove("qdb/meta");
-    EXPECT_EQ(opening(e), "qdb/meta is made anew from the tables' directories.\n");
+    EXPECT_EQ(opening(e), "qdb/meta is rebuilt from the tables' directories.\n");
     EXPECT_EQ(e.run("select * from t"), "k: 1");
 }
 

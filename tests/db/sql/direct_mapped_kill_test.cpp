@@ -28,9 +28,10 @@ TEST(direct_mapped_index, serves_all_statements) {
     kill_at(never, [&] {  // ends without closing the database
         e.open();
         EXPECT_EQ(e.run("insert into t (k, s) values (15, \"c\"), (12, \"d\")"), "ok");
-        EXPECT_EQ(e.run("insert into t (k, s) values (16, \"e\"), (12, \"f\")"),
-                  "refused \"the field named k of t has 12 already: made without (true), it is "
-                  "unique.\"");
+        EXPECT_EQ(
+            e.run("insert into t (k, s) values (16, \"e\"), (12, \"f\")"),
+            "refused \"the field named k of t already contains 12: columns declared without (true) "
+            "are unique.\"");
         EXPECT_EQ(e.run("insert into t (k, s) values (9, \"e\")"),
                   "refused \"the field named k of type u32 can't take 9\"");
         EXPECT_EQ(e.run("update t set k = 11 where k == 10"), "ok");

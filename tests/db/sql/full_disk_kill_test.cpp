@@ -125,7 +125,7 @@ TEST(broken_disk, refuses_every_change_with_one_reason) {
                               "load s path = \"s.sql\"", "restore path = \"b.gz\""})
             EXPECT_EQ(e.run(s),
                       "refused \"qdb/meta.undo.log: a file could not be synced, open the database "
-                      "anew.\"")
+                      "again.\"")
                 << first << ", " << s;
         e.reopen();
         EXPECT_EQ(e.run("rows_of t"), "rows: 300");
@@ -140,7 +140,7 @@ TEST(broken_disk, a_file_that_is_half_changed_is_the_reason) {
     for (const char* s : {"create table u (a i32())", "create table t (a i32(true), b i32())",
                           "insert into t (a, b) select seq(300) as a, seq(300) as b"})
         ASSERT_EQ(e.run(s), "ok");
-    const std::string broken = "qdb/t/a.dt: can't be used until the database is opened anew.";
+    const std::string broken = "qdb/t/a.dt: can't be used until the database is opened again.";
     std::string said;
     for (u64 n = 1; n < 1000 && said.find(broken) == std::string::npos; ++n) {
         e.reopen();
@@ -154,7 +154,7 @@ TEST(broken_disk, a_file_that_is_half_changed_is_the_reason) {
     for (const char* s : {"drop table u", "truncate table u", "alter table u rename a b",
                           "load s path = \"s.sql\""})
         EXPECT_EQ(e.run(s),
-                  "refused \"qdb/meta.undo.log: a file can't be used, open the database anew.\"")
+                  "refused \"qdb/meta.undo.log: a file can't be used, open the database again.\"")
             << s;
     e.reopen();
     EXPECT_EQ(e.run("rows_of t") + e.faults(), "rows: 300");

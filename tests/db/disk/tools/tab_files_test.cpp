@@ -63,7 +63,8 @@ TEST_F(tab_files, writes_csv) {
 TEST_F(tab_files, imports_csv_texts) {
     const std::string old = before, one_row = "\nrows imported before line 3: 1\nrefused";
     const std::string repeated =
-        "the field named n of two has 1 already: made without (true), it is unique.\n";
+        "the field named n of two already contains 1: columns declared without (true) are "
+        "unique.\n";
     const struct {
         const char* text;
         std::string told;
@@ -95,14 +96,18 @@ TEST_F(tab_files, loads_value_files) {
         std::string told;
         const char* left;
     } cases[] = {
-        {"n", {n}, "the field named s is missing.\nrefused", before.data()},
+        {"n",
+         {n},
+         "the field named s is missing: all columns must be named.\nrefused",
+         before.data()},
         {"n s", {n}, "refused", before.data()},
         {"n x", {n, s}, "not exists field named x\nrefused", before.data()},
-        {"n n", {n, n}, "the field named n is there twice.\nrefused", before.data()},
+        {"n n", {n, n}, "the field named n appears twice.\nrefused", before.data()},
         {"s n", {s, dir / "none"}, "the column named n insert failed.\nrefused", before.data()},
         {"s n",
          {s, file<i32>("twice", {5, 6, 5})},
-         "the field named n of two has 5 already: made without (true), it is unique.\n"
+         "the field named n of two already contains 5: columns declared without (true) are "
+         "unique.\n"
          "the column named n insert failed.\nrefused",
          before.data()},
         {"s n",
