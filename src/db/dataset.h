@@ -178,7 +178,7 @@ struct dataset {
     // Replaces everything. On damaged or truncated input: false, with the rows that were complete.
     bool from_string(const xstring_view& in);
 
-    // --- order and position (db/dataset_rows.cpp); positions count from 1 ---
+    // --- order and position (db/dataset_rows.cpp); positions count from 1, `to` is included ---
     // With a count, only the first rows stay; this takes little more than one pass over all rows.
     // False, without a change, when a key is not a column.
     bool order_by(const adt::vector<u64>& keys, bool descending = false, u64 count = ~u64{0},

@@ -50,7 +50,8 @@ bool wrong_kind(const char* name);
 bool is_kind(const col& arg, fn_kind kind);
 
 // True when there is one argument for each kind, none is empty and all are of their kind. A wrong
-// kind prints a message with that name, or nothing without one.
+// kind prints a message with that name. New functions need none: the SQL engine then says that the
+// function doesn't take these arguments.
 bool takes(const fn_args& args, std::initializer_list<fn_kind> kinds, const char* name = nullptr);
 
 // One row for each row of the longest argument: f gets a value of each of the N arguments. Where

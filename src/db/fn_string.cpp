@@ -46,7 +46,8 @@ bool trim(col& out, const fn_args& args, bool left, bool right) {
            });
 }
 
-// The text with every byte changed, in its own type.
+// The text with every byte changed, in its own type. Other values stay as they are: only the first
+// one of a column was checked.
 val mapped(const val& s, char (*change)(const char&)) {
     if (!s.info().is_string()) return s;
     xstring t(s.text());

@@ -6,8 +6,9 @@
 // Filters and joins look at each row alone and keep the remaining ones in order, so the order by
 // might as well come first. Then it is enough to try the first rows in that order (trial.h), and
 // more of them until ten remain. Afterwards the select reads these rows whole, and all its steps
-// run on them. A "last 10" needs the first ten of the opposite order or, without one, tries the
-// last rows first.
+// run on them. Without filters and joins, nothing is tried: the where finds the first ten, and
+// perhaps others (order_walk.h). A "last 10" needs the first ten of the opposite order or, without
+// one, tries the last rows first.
 //
 // All rows are tried when a later one could be refused (sure_expr.h), which would go unnoticed.
 // Without a "first 10", only a filter right after the select is tried: it usually drops many rows.

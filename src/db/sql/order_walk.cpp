@@ -29,7 +29,8 @@ bool order_walk::find(id_list& out) {
     if (!conditions.uses_index())  // they would read whole columns: a longer walk is faster
         for (u64 most = 4 * top.count; most < race_rounds(table).end; most *= 4)
             if (walk(most, out)) return got_all;
-    // All rows are read now, unless a column that counts up from row to row tells where to begin.
+    // Now all rows that fulfil the conditions are found, unless a column that counts up from row to
+    // row tells where to begin.
     const bool learns = race_rounds(table) && !stretch.is_part();
     if (learns && conditions.find_stretch(true, stretch) && race(out)) return got_all;
     return find_all(out);

@@ -21,12 +21,15 @@ public:
     bool find(id_list& out);
 
 private:
-    bool find_all(id_list& out, u64 most = condition::everything);
+    bool find_all(id_list& out, u64 most = condition::everything);  // returns got_all
+
+    // These return whether they have found the top rows.
     bool race(id_list& out);
     bool walk_far(id_list& out);
     bool walk(u64 most, id_list& out);
     bool look_at(u64 most, id_list& out);
     bool look_without_order(u64 most, id_list& out);
+
     bool add_equal(u64 most, id_list& out);
     void find_before(const val& v, u64 most, id_list& out) const;
     bool keeps_enough(id_list& ids);

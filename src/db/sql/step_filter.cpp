@@ -158,8 +158,8 @@ public:
     positions leaves(u64 rows) const override { return positions_of(part, rows); }
 
     // The first k for "first k", "nth k" and "range i k", the last k for "last k". Steps before a
-    // "first 0" run as usual. A limit of 2^56 rows, which no table has, counts as none, so that a
-    // few times a limit fits in 64 bits.
+    // "first 0" run as usual. A limit of 2^56 rows, which no table has, counts as none, so that
+    // small multiples of a limit fit in 64 bits.
     disk::portion wants() const override {
         constexpr u64 all = u64{1} << 56;
         const auto [from, to] = leaves(everything);

@@ -37,7 +37,7 @@ enum class effect : u8 {
     distinct,   // keeps the first of equal rows
     limit,      // "first 10", "last 10", "nth 5", "range 5 8": counts them without reading any
     group,      // one row for each value of its keys, in their order
-    other,      // anything else: nothing is known in advance
+    other,      // anything else: nothing is known in advance, so a later limit saves no reading
 };
 
 class step {
@@ -66,7 +66,8 @@ public:
 
     virtual effect does() const { return effect::other; }
 
-    // Which rows it wants from the step before it: "range 5 8" wants the first 8.
+    // Which rows it wants from the step before it: "range 5 8" wants the first 8. Asked before the
+    // step after it is known, so this can't depend on `wanted`.
     virtual disk::portion wants() const { return {}; }
 
     // For a limit: which of this many rows it leaves.
