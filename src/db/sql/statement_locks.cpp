@@ -92,21 +92,21 @@ void statement_locks::take(disk::db& database, const node& statement, access nee
 void statement_locks::lock(const disk::db& database, const table_list& tables, bool makes) {
     none_joins = {};
     changes = {};
-    changing = {};
+    writing = {};
     reading = {};
     reads_behind = false;
     good = true;
     for (auto at = tables.begin(); at; at = tables.next(at)) {
         disk::tab& table = *database.tab_of(at->value.first);
         if (at->value.second) {
-            changing.push_back(exclusive(table.lock));
+            writing.push_back(exclusive(table.lock));
         } else {
             reading.push_back(share(table.lock));
-            reads_behind = changing.size;
+            reads_behind = writing.size;
         }
         good = good && table.can_be_used();
     }
-    if (makes || changing.size) changes = share(database.changing);
+    if (makes || writing.size) changes = share(database.changing);
 }
 
 bool statement_locks::keep_tables() {

@@ -71,7 +71,7 @@ private:
     exclusive alone;
     shared using_database;
     adt::vector<shared> reading;
-    adt::vector<exclusive> changing;
+    adt::vector<exclusive> writing;
     shared changes;
     shared none_joins;
 };
