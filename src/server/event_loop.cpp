@@ -104,8 +104,8 @@ private:
     const u16 port;
     const descriptor listener{::socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0)};
     const descriptor epfd{::epoll_create1(EPOLL_CLOEXEC)};
-    mtp dispatcher;  // destroyed before the members above, which it uses
-    const u32 sockets;
+    mtp dispatcher;        // destroyed before the members above, which it uses
+    const u32 sockets;     // their numbers are below this
     int accept_error = 0;  // the last one, printed once
 };
 
@@ -218,7 +218,7 @@ void event_loop::read_console(bool readable) {
     ::epoll_ctl(epfd.number, EPOLL_CTL_DEL, STDIN_FILENO, nullptr);
 }
 
-// One read is one command.
+// One read is one command, with its line feed.
 void event_loop::cp_cmd(const xstring_view& text) {
     const auto begins_with = [&text](const xstring_view& word) {
         return text.length > word.length && xstring_view(text.data, word.length) == word;

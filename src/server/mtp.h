@@ -13,8 +13,9 @@
 //     in, out      the filter chains, made for the number's first connection and kept for all
 //                  later ones
 //     reply        what is being sent
-//     calls        events not handled yet. The thread that raises it from 0 to 1 owns the slot: one
-//                  thread at a time handles a socket, and its bytes stay in order
+//     calls        0: the slot is free. The thread that raises it to 1 owns the slot, until it
+//                  releases it or hands it to a worker: one thread at a time handles a socket, and
+//                  its bytes stay in order. Above 1: events have come meanwhile
 //
 //   mode   threads              a socket's requests run on
 //   1      none                 the event thread

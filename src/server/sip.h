@@ -9,6 +9,8 @@
 
 namespace vor {
 
+// The event thread sets the number, the address and the time before a connection's first request;
+// then every thread may read them.
 struct sip {
     u32 sid = 0;              // socket number, the session's name on the console
     adt::string::xstring ip;  // 127.0.0.1

@@ -5,8 +5,8 @@
 // Here, each reader announces how long it will stay, and
 //   - writers and readers take turns: when the last reader leaves, all writers waiting at that
 //     moment go first, then all waiting readers;
-//   - a new reader may enter before its turn if that hardly prolongs the writers' wait: once their
-//     turn has lasted, or the oldest reader has been inside, for four times the new reader's stay;
+//   - a new reader may enter before its turn if that hardly prolongs the writers' wait: when the
+//     oldest reader inside, or the writers' turn, has taken four times as long as the new one will;
 //   - if that oldest reader announced an equal or shorter stay, it has overstayed. The new one then
 //     also waits until the writers have waited twice as long as when the oldest one entered.
 //     Otherwise a few readers that overstay, one after the other, could starve the writers.
@@ -30,6 +30,7 @@ class fair_lock {
 public:
     using clock = std::chrono::steady_clock;
     static constexpr clock::duration a_moment = std::chrono::milliseconds(50);
+    // Who announces this stay passes no waiting writer.
     static constexpr clock::duration for_long = std::chrono::hours(1);
 
     // For try_lock_for: how long it is worth waiting for others after work that took this long.

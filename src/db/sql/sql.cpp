@@ -35,13 +35,16 @@ constexpr std::chrono::milliseconds long_time(200);
 // A syntax tree with room for this many isn't kept: a server has thousands of sessions.
 constexpr u64 many_nodes = 1000;
 
+// Runs between statements, without their locks.
+//
 // Resumes what a failure has interrupted, when nothing else uses the database. On a busy server
 // something always does, so after a refusal, which the interruption may have caused, this waits.
 //
-// Then flushes a long journal while no statement changes anything; others may read. If one does,
-// the flush can be put off, but not for ever, or long changes that always overlap would let the
-// journal fill the disk. changed: how long the last statement was changing a table. This waits a
-// few times as long for others; one that takes longer flushes the journal itself when it ends.
+// Then flushes a long journal, whoever has filled it: after a large import, even a small select may
+// have to. Others may read meanwhile, but not change anything. While one does, the flush can be put
+// off, but not for ever, or long changes that always overlap would let the journal fill the disk.
+// changed: how long the last statement was changing a table. This waits a few times as long for
+// others; one that takes longer flushes the journal itself when it ends.
 void tidy_up(disk::db& database, fair_lock::clock::duration changed = {},
              bool was_refused = false) {
     if (database.is_interrupted()) {
@@ -116,6 +119,7 @@ bool sql::execute(const node& tree, dataset& out) {
 
 // A large change that the evaluator has left runs with fewer locks. If it fails, as for a duplicate
 // in a unique column, the statement runs again and changes row by row, which reports the reason.
+// may_wait: whether the evaluator may leave one.
 bool sql::run(const node& statement, access needs, dataset& out) {
     std::unique_ptr<disk::large_change> change;
     for (const bool may_wait : {true, false}) {

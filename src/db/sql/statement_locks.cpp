@@ -71,7 +71,8 @@ void statement_locks::take(disk::db& database, const node& statement, access nee
         return;
     }
 
-    // Until `joining` is locked, which comes last, tables may appear: then this starts again.
+    // Until `joining` is locked, which comes last, tables may appear: then this starts again. None
+    // can disappear, so if there are as many as before, they are the same.
     for (u64 locked = ~u64{0};;) {
         table_list tables;
         xstring missing;

@@ -1,4 +1,5 @@
-// All locks of one statement, acquired once, before it runs. Evaluators lock nothing.
+// All locks of one statement, acquired once, before it runs. Evaluators lock nothing, except those
+// of load, exec, backup and restore (access::none and access::columns in statements.h).
 //
 // They nest in this order:
 //   1. sql::tmt: exclusive for what closes the files of columns (drop, alter) and while the tables
@@ -13,7 +14,13 @@
 //      journal and to put new files in place;
 //   5. db::joining: exclusive to add a table to the database, shared for a backup and for a
 //      statement that names a missing table, as none may appear while it runs.
-//   (6. the columns' locks: the table operations acquire these themselves.)
+//   (6. the columns' locks.)
+// The operations of tables and of the database acquire the columns' locks themselves, and those
+// that are exclusive in 2, 4 and 5.
+//
+// So a select has 1 to 3 shared; an insert has 1, 2 and 4 shared and its table exclusive; a drop
+// has 1 exclusive, 2 and 4 shared. The drop needs these two because tidy_up (sql.cpp) works between
+// statements, without tmt.
 //
 // How long a statement will hold them isn't known in advance. Most sessions keep sending similar
 // statements, so the time that the last one took is assumed.
@@ -67,12 +74,12 @@ private:
     bool reads_behind = false;  // a table that comes after one it changes
 
     // Released from the last to the first.
-    shared running;
+    shared running;  // tmt, as is the next one
     exclusive alone;
     shared using_database;
-    adt::vector<shared> reading;
-    adt::vector<exclusive> writing;
-    shared changes;
+    adt::vector<shared> reading;     // tables
+    adt::vector<exclusive> writing;  // tables
+    shared changes;                  // db::changing
     shared none_joins;
 };
 

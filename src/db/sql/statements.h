@@ -16,7 +16,7 @@ enum class access : u8 {
     change,   // the one that it changes exclusive, others shared
     make,     // tables shared, and it makes one
     all,      // every table shared
-    columns,  // only keeps columns from being added or dropped
+    columns,  // tmt shared, so that no column is added or dropped; takes other locks itself
     alone,    // tmt exclusive
 };
 
