@@ -1,9 +1,9 @@
 // The changes of finished operations that the record files don't hold yet.
 //
 // Record stores change their records in memory. When an operation ends, all its changes are written
-// here in one record, a unit, before it is reported as successful; the record files follow later,
-// in flush(). A killed process therefore loses no finished operation and leaves none half done: the
-// next open() replays the units.
+// here as one unit, before it is reported as successful; the record files follow later, in flush().
+// A killed process therefore loses no finished operation and leaves none half done: the next open()
+// replays the units.
 //
 // The journal begins at offset 293 of its file, after the catalogue's undo record:
 //
@@ -20,7 +20,8 @@
 // A unit is not synced when its operation ends, so a power cut can lose the last ones. But the
 // record files never get ahead of the journal on the device: the journal is synced before its
 // changes are written to them, and they are synced before it starts over. After the sync for a
-// flush, a unit without sections is appended: damage before it can't be due to a lost write.
+// flush, a mark is appended, which is a unit without sections: damage before that can't be due to a
+// lost write, and open() fails.
 
 #pragma once
 

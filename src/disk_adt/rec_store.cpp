@@ -123,6 +123,7 @@ bool rec_store::open(bool create) {
 
 void rec_store::close() {
     const bool has_spare = reserved > head_len + now.end;
+    // Setting the length that it has gives back the space reserved behind it.
     if (is_open() && !changed.size && has_spare) (void)file.resize(file.length());
     release_all();
     blocks = adt::vector<block>();

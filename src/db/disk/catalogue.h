@@ -18,9 +18,9 @@
 //     267   details that the slot had (alter)
 //     293   end; in a database, the journal follows (disk_adt/journal.h)
 //
-// A change arms the record, does its work on slot and files, then writes the finished mark. Opening
-// a catalogue whose record is armed undoes a new, rename or alter and completes a drop or install;
-// so does a change that fails on the way. Each of these steps is on the device before the next one
+// A change arms the record, does its work on slot and files, then disarms the record. Opening a
+// catalogue whose record is armed undoes a new, rename or alter and completes a drop or install; so
+// does a change that fails on the way. Each of these steps is on the device before the next one
 // begins, and so is all that was done before the change.
 
 #pragma once
@@ -120,7 +120,7 @@ private:
     u64 free_slot(u64 wanted) const;
 
     xstring dir;
-    u64 detail_length;
+    u64 detail_length;  // 0: the names are those of tables
     xstring failed;
     op armed = op::finished;  // what the record says
     disk_adt::rec_file meta;

@@ -1,7 +1,7 @@
 // All changes that one statement makes in one database: they last together, or not at all.
 //
-// Each column holds a row in two trees. A unit ends the operations on all of them with one journal
-// record, so a killed process leaves a statement whole or absent.
+// Each column holds a row in two trees. A commit unit ends the operations on all of them with one
+// unit of the journal, so a killed process leaves a statement whole or absent.
 //
 //   commit_unit unit(database);          // after the statement has taken its locks
 //   ... table operations ...

@@ -158,6 +158,7 @@ bool db::keep_others_out() {
 
 bool db::open_tables() {
     bool all = true;
+    // state: true, or why the table can't be used.
     const auto add = [&](const xstring& name, auto state) {
         if (tables.find(name)) return;
         auto table = std::make_unique<tab>(*this, name, state);

@@ -100,9 +100,9 @@ public:
     void sync_later();
     [[nodiscard]] bool sync();
 
-    // Takes over the content of a database that was built there, and closes it; the old content
-    // then lies in its place. Takes both locks; all table pointers become invalid. False: nothing
-    // was exchanged, or the next opening completes the exchange; this database is then closed.
+    // Takes over the content of a database that was built there, and closes it; the old tables then
+    // lie there instead. Takes both locks; all table pointers become invalid. False: nothing was
+    // exchanged, or the next opening completes the exchange; this database is then closed.
     bool exchange_with(db& other);
 
     // Takes over the other database's tables, all or none, and closes it. Takes both locks. Also

@@ -1,4 +1,5 @@
-// Replaces the content of whole columns: built beside the old one, put in place together.
+// Replaces the content of whole columns: built beside the old one, put in place together. If a kill
+// interrupts the latter, the next opening completes it (catalogue.h).
 
 #include <algorithm>
 #include <thread>
