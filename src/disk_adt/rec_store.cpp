@@ -76,8 +76,8 @@ const u8 rec_store::outside[max_rec_len] = {
     0xff, 0xff, 0xff, 0xff, 0xff, 0xff, 0xff, 0xff,  // right
 };
 
-rec_store::rec_store(journal& units, const adt::string::xstring& path, u64 rec_len, u64 fresh_head)
-    : units(units),
+rec_store::rec_store(journal& j, const adt::string::xstring& path, u64 rec_len, u64 fresh_head)
+    : journal_(j),
       name(path),
       record_len(rec_len),
       fresh_head(fresh_head),
@@ -392,7 +392,7 @@ void rec_store::drop() {
 // next opening needs.
 void rec_store::give_up() {
     if (!broken) util::refuse("%.*s: can't be used until the database is opened again.\n", name);
-    broken = units.has_broken = true;
+    broken = journal_.has_broken = true;
     changed.resize(0);
     release_all();
 }
@@ -499,13 +499,13 @@ bool rec_store::flush() {
         reserved = len;
     }
     written = 0;
-    if (log.length() && !(sync() && (log.clear() || units.distrust(name)))) return false;
+    if (log.length() && !(sync() && (log.clear() || journal_.distrust(name)))) return false;
     log_start = 0;
     return true;
 }
 
 bool rec_store::sync() {
-    if (!is_synced && !file.sync()) return units.distrust(name);
+    if (!is_synced && !file.sync()) return journal_.distrust(name);
     is_synced = true;
     return true;
 }
@@ -514,9 +514,9 @@ bool rec_store::sync() {
 // the changes of finished operations, and the log, which gets what an unfinished one overwrites.
 bool rec_store::write_frames() {
     if (!changed.size) return true;
-    if (!units.sync() || !log_old()) return false;
+    if (!journal_.sync() || !log_old()) return false;
     old = std::vector<u8>();  // memory is short; = {} would keep the capacity
-    if (!log.sync()) return units.distrust(name);
+    if (!log.sync()) return journal_.distrust(name);
     is_synced = false;
     std::sort(changed.begin(), changed.end());
     iovec parts[128];
@@ -554,7 +554,7 @@ bool rec_store::log_old() {
     if (util::log_lvl < 2) return false;
     // A power cut may spare the log but not the end of the journal. The log must not restore
     // anything newer than what the journal replays.
-    if (!units.sync()) return false;
+    if (!journal_.sync()) return false;
     if (first) {
         u8 file_end[undo_log::payload_at + max_rec_len] = {};
         set_field(file_end, undo_log::offset_at, head_len + then.end);

@@ -36,7 +36,7 @@ public:
     static constexpr u64 max_rec_len = 1024;
 
     // fresh_head is the head word of a new file.
-    rec_store(journal& units, const adt::string::xstring& path, u64 rec_len, u64 fresh_head);
+    rec_store(journal& j, const adt::string::xstring& path, u64 rec_len, u64 fresh_head);
     ~rec_store() { close(); }
     rec_store(const rec_store&) = delete;
     rec_store& operator=(const rec_store&) = delete;
@@ -177,7 +177,7 @@ private:
     bool has_spilled() const { return log.length() > log_start; }
     u64 entry_len() const { return undo_log::payload_at + record_len; }
 
-    journal& units;
+    journal& journal_;
     adt::string::xstring name;
     const u64 record_len;
     const u64 fresh_head;
