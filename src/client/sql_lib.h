@@ -2,7 +2,7 @@
 //
 //   if (connect_to_server("127.0.0.1", 55555, "user", "password")) {
 //       dataset* ds = exec("select 1", 8);
-//       if (ds && rows_of(ds)) printf("%d\n", as_int32(at(0, 0, ds)));
+//       if (ds && rows_of(ds)) printf("%lu\n", as_uint64(at(0, 0, ds)));
 //       del_datas(ds);
 //   }
 //   exit_to_server();
