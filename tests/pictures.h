@@ -1,7 +1,7 @@
 // Snapshots of a directory, taken by a child process and kept for its parent.
 //
 //   pictures album(dir);
-//   if (fork() == 0) ... album.take(); ... album.take(); ...
+//   if (fork() == 0) ... { copied_files copies; album.take(copies); } ...
 //   wait(nullptr);
 //   for (u64 i = 0; i < album.count(); ++i) album.show(i);  // dir holds what it held then
 

@@ -82,8 +82,8 @@ public:
         if (n > capacity) grow(n);
     }
 
-    // The same, but new slots are uninitialised: write each one before reading it. Clearing a large
-    // block takes as long as filling it.
+    // The same, but if the block grows, every slot beyond size is uninitialised: write it before
+    // reading it. Clearing a large block takes as long as filling it.
     void reserve_raw(u64 n) {
         static_assert(plain);
         if (n <= capacity) return;

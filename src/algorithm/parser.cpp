@@ -97,7 +97,7 @@ private:
     u32 depth = 0;
     bool deep = false;
 
-    // The last blanks matched. Every operator level and every option after a name asks for them.
+    // What the last look ahead matched. Every operator level and option after a name asks for it.
     struct {
         const item* rule = nullptr;
         const char* at = nullptr;

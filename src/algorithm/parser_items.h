@@ -43,7 +43,7 @@ struct alignas(64) item {
     bool quiet = false;     // character: no node; rule: no nodes below its own
     bool run = false;       // character: match as many as follow
     bool ahead = false;     // repeat: a round begins with blanks, check what follows them
-    bool blank = false;     // rule: its last match is cached
+    bool blank = false;     // rule: reuses the match of the last look ahead
     u16 type = 0;           // rule, outside: node type
     u16 min = 0;            // repeat
     u16 max = no_limit;

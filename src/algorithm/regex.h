@@ -1,5 +1,5 @@
-// Regular expressions over UTF-8 text. A pattern must match the whole subject, in time linear in
-// the subject's length.
+// Regular expressions over UTF-8 text. A pattern must match the whole subject; this takes time
+// linear in the subject's length.
 //
 //   .  [abc]  [^a-z]       any character, line feeds included; one of a set; one outside it
 //   \d \w \s  \D \W \S     ASCII digit, letter-digit-underscore, blank; opposites; in sets too

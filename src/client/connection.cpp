@@ -20,7 +20,7 @@ namespace vor::client {
 namespace {
 
 // Whether to repeat a failed call: a signal may have interrupted it, and callers of the library may
-// have made the socket non-blocking. Otherwise it exceeded the time limit that they have set.
+// have made the socket non-blocking. On a blocking one, EAGAIN means that their time limit is over.
 bool again(int sd, short event) {
     if (errno == EINTR) return true;
     if (errno != EAGAIN || !(fcntl(sd, F_GETFL) & O_NONBLOCK)) return false;

@@ -48,7 +48,7 @@ xstring_view val::bytes() const {
 
 namespace {
 
-// Kinds that compare by value share a rank.
+// Kinds whose values compare with each other share a rank.
 u32 rank_of(const val_info& type) {
     if (!type.is_valid()) return 0;
     return type.is_numeric() ? 1 : type.type;

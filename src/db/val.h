@@ -87,8 +87,9 @@ public:
     bool operator<(const val& b) const;
     bool operator>(const val& b) const { return b < *this; }
 
-    // A number converts the right value to its own type. Texts are concatenated and cut to the left
-    // one's type. Dates and times support only -, with their own type. The rest gives NULL.
+    // A number converts the right value to its own type. text + text is cut to the left one's
+    // type, and text + anything else is the text. Dates and times support only -, with their own
+    // type. The rest gives NULL.
     val operator+(const val& b) const;
     val operator-(const val& b) const;
     val operator*(const val& b) const;

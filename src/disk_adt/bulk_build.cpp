@@ -14,7 +14,7 @@ namespace {
 constexpr u64 root_word = 8;
 util::threshold block_size{"bytes of a built block", 1 << 20, 700};
 
-// What a search reads at once: a frame, less what the store keeps after the records.
+// What a search reads at once: about as much as the records of a frame.
 util::threshold read_size{"bytes of a group of levels", 4080, 1};
 
 // Levels of a balanced tree of n nodes.

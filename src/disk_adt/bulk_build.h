@@ -110,9 +110,9 @@ bool try_build(builder build) {
 }
 
 // Replaces a store's files by the new ones beside them, whose names end in ".new", and reopens it.
-// The new files must be on the device already. On false it still has the old tree, or couldn't be
-// reopened and is closed. A kill in between leaves an empty free-slot stack beside the old tree,
-// which only wastes its unused slots.
+// Sync the new files first, unless the whole database is synced later. On false it still has the
+// old tree, or couldn't be reopened and is closed. A kill in between leaves an empty free-slot
+// stack beside the old tree, which only wastes its unused slots.
 [[nodiscard]] bool swap_in(node_store& store);
 
 }  // namespace vor::disk_adt

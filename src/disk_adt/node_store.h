@@ -70,7 +70,7 @@ public:
     // without links, followed by zeros, so a walk over a damaged link ends.
     const u8* view(i64 pos) { return records.view(static_cast<u64>(pos)); }
 
-    // The same as a copy, for few records of a tree not yet in use: their neighbours aren't read.
+    // The same as a copy, for callers that need few records: their neighbours aren't read.
     void copy(i64 pos, u8* to) { records.copy(static_cast<u64>(pos), to); }
 
     // Copies len bytes and keeps none in memory. Returns false without a message on a read error.

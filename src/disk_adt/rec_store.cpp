@@ -97,7 +97,7 @@ bool rec_store::open(bool create) {
     } else if (!undo_log::recover(name, record_len)) {
         return false;
     }
-    // Assigned to `file` only at the end: memory may run out before, and close() would write to it.
+    // `file` is set last: memory may run out before, and node_store::close() would write to it.
     rec_file opened;
     const auto mode = create ? rec_file::mode::empty : rec_file::mode::existing;
     if (!opened.open(name, mode)) return report_errno(name);
@@ -146,7 +146,7 @@ void rec_store::follow_file(const adt::string::xstring& path) {
 
 // ---- Frames
 
-// Reserves room for all blocks in both lists, so that rolling back needs no memory.
+// Reserves room for all blocks in both lists: they must not grow while changes are rolled back.
 void rec_store::extend(u64 count) {
     for (adt::vector<u32>* list : {&resident, &changed})
         if (list->capacity < count) list->reserve_exact(std::max(count, 2 * list->capacity));

@@ -53,7 +53,7 @@ public:
     u64 end() const { return now.end; }  // bytes of all records
 
     // The record in place, valid until its frame is freed: by sweep(), trim(), leave_behind(),
-    // each_change() or close(). Where there is none: a node without links, followed by zeros.
+    // each_change(), drop() or close(). Where there is none: a node without links, then zeros.
     const u8* view(u64 pos) {
         const u8* at = find(pos);
         return at ? at : outside;
@@ -89,7 +89,7 @@ public:
     void settle();  // keeps the changes
     void drop();    // undoes the changes
 
-    // Passes all changes to take, some perhaps twice. False: something could not be read.
+    // Passes all changes to take, some perhaps twice. False: something can't be read or written.
     using taker = std::function<void(u64 pos, const u8* bytes, u64 len)>;
     [[nodiscard]] bool each_change(const taker& take);
 
@@ -200,7 +200,7 @@ private:
     std::vector<u8> old;
     u64 operation = 1;
     bool failed = false;   // the operation
-    bool writable = true;  // false for the rest of the operation once a write has failed
+    bool writable = true;  // false for the rest of the operation once write_frames() has failed
     bool broken = false;   // the store, until it is reopened: a rollback failed
 
     adt::vector<block> blocks;

@@ -243,7 +243,8 @@ void pk_blk_n(const char* piece, u32 length, bool last, bit_writer& out) {
     }
 }
 
-// How often the records of a piece use each symbol, and their extra bits, equal for all codes.
+// How often the records of a piece use each symbol, and the total of their extra bits, which is the
+// same for fixed and dynamic codes.
 struct usage {
     u32 literals[literal_codes] = {}, distances[distance_codes] = {};
     u64 extra_bits = 0;

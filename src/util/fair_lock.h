@@ -30,7 +30,7 @@ class fair_lock {
 public:
     using clock = std::chrono::steady_clock;
     static constexpr clock::duration a_moment = std::chrono::milliseconds(50);
-    // Who announces this stay passes no waiting writer.
+    // A reader that announces this stay overtakes no waiting writer.
     static constexpr clock::duration for_long = std::chrono::hours(1);
 
     // For try_lock_for: how long it is worth waiting for others after work that took this long.

@@ -33,7 +33,7 @@ void trim_memory();
 // of it is lost, as on a full disk. A closed pipe is no loss: its reader wanted no more.
 bool is_output_whole();
 
-// Prints the last line of a process that a signal ends. A signal handler may call it.
+// Prints the line that names the signal that ends a process. A signal handler may call it.
 void print_signal(int signal);
 
 }  // namespace vor::util

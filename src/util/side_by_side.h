@@ -8,7 +8,7 @@
 
 namespace vor::util {
 
-// Calls work(0) to work(count - 1), each once, in at most that many threads. Returns when all are
+// Calls work(0) to work(count - 1), each once, in at most `threads` threads. Returns when all are
 // done.
 void side_by_side(u64 count, u64 threads, const std::function<void(u64)>& work);
 

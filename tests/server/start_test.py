@@ -240,7 +240,7 @@ class StartTest(ServerTest):
         self.assertEqual(second.printed[-1], 'exit!')
 
     def test_port_is_free_after_the_end(self):
-        """No matter who was connected. A reply that hasn't been read yet still arrives."""
+        """Whichever clients were connected. A reply that hasn't been read yet still arrives."""
         server = self.start()
         self.client(window=4096).send(text('select seq(500000) as n'))  # never reads the answer
         for _ in range(5):

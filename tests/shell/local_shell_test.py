@@ -193,7 +193,7 @@ class LocalShellTest(unittest.TestCase):
         self.assertEqual(answers.count('execute time'), len(lines), answers)
 
     def test_few_files_for_a_load(self):
-        """A table that can just be opened can be loaded, too."""
+        """A table that can barely be opened can be loaded, too."""
         columns = [f'c{i}' for i in range(200)]
         (self.dir / 't.csv').write_text('\n'.join([','.join(columns)] + [','.join(['1'] * 200)] * 2000))
         answers = self.run_session('create table t (' + ', '.join(f'{c} u8(true)' for c in columns) + ')\n'

@@ -10,8 +10,8 @@ namespace vor::client {
 // -1.
 int write_cp(int sd, const adt::string::xstring& data);
 
-// Prints twelve options, one per line: the seconds of time limits, whether lingering is on. -1: the
-// socket has no such option.
+// Prints twelve options, one per line: of time limits the seconds, of lingering whether it is on.
+// -1: the socket has no such option.
 void sockopt_info(int sd);
 
 void set_noblock_mode(int sd);

@@ -345,7 +345,7 @@ void pack(const column_def& column, u8* details) {
     if (!type.is_integer()) std::memset(details + text_details, 0, 20);  // no range
 }
 
-// An invalid size is read as the nearest one that its kind has.
+// An invalid size is read as the nearest one that its kind has, but for a float as a double's.
 static val_info type_in(const u8* details) {
     // Only damage leaves all zeros behind a name: no integer has the range from 0 to 0.
     if (std::all_of(details, details + catalogue::column_details, [](u8 b) { return b == 0; }))

@@ -1,8 +1,8 @@
 // An update or a delete of so many rows that whole columns are rewritten, as by a load.
 //
 // A statement creates it while it holds its locks, and keeps those of tables to run it. So nothing
-// else can change what it has read, but others can go on reading: a column as soon as its new files
-// are written. Only the exchange of the files blocks the whole table.
+// else can change what it has read, but others can go on reading, except a column while its new
+// files are written. The exchange of the files blocks the whole table, and changes of all others.
 
 #pragma once
 

@@ -56,13 +56,13 @@ public:
     // db makes, opens and destroys tables: see db::make_tab. A registered one must exist on disk.
     tab(db& owner, const xstring& name, bool registered);
     tab(db& owner, const xstring& name, const xstring& fault);  // it can't be opened, only dropped
-    ~tab();  // removes the directory of a table that was never registered
+    ~tab();  // removes the table's directory unless it is registered
     tab(const tab&) = delete;
     tab& operator=(const tab&) = delete;
 
     mutable util::fair_lock lock;
-    std::mutex building;  // held to build new files beside its columns. Taken before any lock but
-                          // the statement lock, or with try_lock
+    std::mutex building;  // held to build new files beside its columns. Wait for it only while
+                          // holding at most the statement lock and db::lock, both shared
 
     const xstring& name() const { return tab_name; }
     // False if one of its files can't be read. Reads and changes are then refused; the table can

@@ -94,7 +94,7 @@ struct tab_tables {
 
     // For a column whose values ascend from row to row, except for a few: the range of ids that
     // contains every row with a value within bounds. False if the values don't ascend, or that
-    // isn't known; with learn, rows that were not examined yet are.
+    // isn't known; with learn, rows that were not examined yet are examined first.
     static const table<bool(tab_fd& fd, const bounds<val>& within, bool learn, row_stretch& out)>
         stretch_fd_sfn_t;
 

@@ -62,8 +62,8 @@ tab* table_of(const disk::db& database, const node& statement);
 // The same without a message, for a select, which may name none.
 const tab* table_in(const disk::db& database, const node& select_one);
 
-// ---- files.cpp, restore.cpp. backup, load, exec and restore are called without any lock and
-// without a commit unit, load_csv with the statement lock alone.
+// ---- files.cpp, restore.cpp. backup, load, exec and restore are called without any lock or
+// commit unit, load_csv with a commit unit, but only the statement lock.
 bool eval_import(sql& engine, const node& statement, dataset& out);
 bool eval_load_csv(sql& engine, const node& statement, dataset& out);
 bool eval_save(sql& engine, const node& statement, dataset& out);

@@ -40,11 +40,11 @@ constexpr u64 many_nodes = 1000;
 // Resumes what a failure has interrupted, when nothing else uses the database. On a busy server
 // something always does, so after a refusal, which the interruption may have caused, this waits.
 //
-// Then flushes a long journal, whoever has filled it: after a large import, even a small select may
-// have to. Others may read meanwhile, but not change anything. While one does, the flush can be put
-// off, but not for ever, or long changes that always overlap would let the journal fill the disk.
-// changed: how long the last statement was changing a table. This waits a few times as long for
-// others; one that takes longer flushes the journal itself when it ends.
+// Then flushes a long journal, whichever statement filled it: after a large import, even a small
+// select may have to. Others can only read meanwhile. While one changes a table, the flush can be
+// put off, but not for ever, or long changes that always overlap would let the journal fill the
+// disk. changed: how long the last statement was changing a table. This waits a few times as long
+// for others; one that takes longer flushes the journal itself when it ends.
 void tidy_up(disk::db& database, fair_lock::clock::duration changed = {},
              bool was_refused = false) {
     if (database.is_interrupted()) {

@@ -5,9 +5,9 @@
 //   1. sql::tmt: exclusive for what closes the files of columns (drop, alter) and while the tables
 //      of a backup or script are put in place, shared for everything else;
 //      (here tab::building, to build new files beside a table's columns; a large change, which
-//      already has the table's lock, only tries to acquire it;)
-//   2. db::lock: shared. Exclusive while all tables are exchanged, and to resume what a failure has
-//      interrupted, when nothing else uses the database;
+//      already has the table's lock, only tries to acquire it, or releases that lock to wait;)
+//   2. db::lock: shared. Exclusive while the tables of a backup or script are put in place, and to
+//      resume what a failure has interrupted, when nothing else uses the database;
 //   3. tab::lock, in the order of the tables' names: exclusive for tables that the statement
 //      changes, shared for those it reads;
 //   4. db::changing: shared to change or make a table. Exclusive, for a moment, to write out the
@@ -16,7 +16,7 @@
 //      statement that names a missing table, as none may appear while it runs.
 //   (6. the columns' locks.)
 // The operations of tables and of the database acquire the columns' locks themselves, and those
-// that are exclusive in 2, 4 and 5.
+// that are exclusive in 2, 4 and 5. For db::go_on and journal::flush, tidy_up (sql.cpp) does it.
 //
 // So a select has 1 to 3 shared; an insert has 1, 2 and 4 shared and its table exclusive; a drop
 // has 1 exclusive, 2 and 4 shared. The drop needs these two because tidy_up (sql.cpp) works between

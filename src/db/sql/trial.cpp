@@ -197,7 +197,7 @@ u64 trial::next_count(const id_list& tried, u64 passed) const {
 }
 
 // What to ask the where for: the first rows in the last order, or all rows when the first key of
-// that order is a computed column.
+// that order isn't a stored column of the table.
 top_n trial::top_in_order(u64 count) const {
     top_n out = order;
     out.descending = order.descending != wanted.from_end;
@@ -261,7 +261,7 @@ bool trial::keep_wanted(id_list& ids) {
     return true;
 }
 
-// Keeps the first rows in the order. They are read in table order, a block at a time: the best of
+// Keeps the first rows in the order. All are read in table order, a block at a time: the best of
 // one block compete with the next.
 bool trial::keep_top(id_list& ids) {
     const u64 block = wanted.most + std::max<u64>(2 * wanted.most, rows_ordered);

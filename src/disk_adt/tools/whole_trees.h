@@ -5,9 +5,9 @@
 //
 // The imports replace the whole content of one tree by entries in any order; the caller has to
 // replace that of the column's other tree. Without entries the old content stays. It also stays on
-// false: two entries were the same by the tree's order, or the disk failed. The imports exchange
-// the tree's files: no operation may be open on it, and no other thread may use a store of the same
-// journal meanwhile.
+// false (two entries were the same by the tree's order, or the disk failed), unless only reopening
+// or the last sync failed. The imports exchange the tree's files: no operation may be open on it,
+// and no other thread may use a store of the same journal meanwhile.
 
 #pragma once
 

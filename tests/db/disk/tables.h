@@ -39,7 +39,7 @@ inline adt::vector<xstring> words(const std::string& line) {
     return out;
 }
 
-// "a i32 b string08! c u8#" adds the columns a, b and c; "!" makes a column unique, "#" also gives
+// "a i32 b string08! c u08#" adds the columns a, b and c; "!" makes a column unique, "#" also gives
 // it a direct-mapped index for the values from 0 to 99.
 inline bool add_columns(tab& table, const std::string& columns) {
     const adt::vector<xstring> parts = words(columns);

@@ -248,7 +248,7 @@ TEST(join, meets_the_first_of_equal_partners) {
     set_sizes({"search", "race"}, false);
 }
 
-// An exists is tried on rows in that order, until this turns out to save nothing.
+// An exists is tried on the rows in the wanted order, until this turns out to save nothing.
 TEST(exists, finds_few_of_equal_rows) {
     engine e;
     e.run("create table t (a u8(true), b u8(true), c u8(true), d u8(true), e u8(true), k u8())");

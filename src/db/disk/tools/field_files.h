@@ -11,8 +11,8 @@
 
 namespace vor::db {
 
-// fill(idx_builder) -> bool adds the entries. Also false for a direct-mapped index, which can only
-// hold what the rows do.
+// fill(idx_builder) -> bool adds the entries. refill() also fails for a direct-mapped index, which
+// can only hold what the rows do.
 template <class T>
 bool refill(index<T>& idx, auto fill) {
     disk_adt::node_store* const store = idx.store();
