@@ -76,8 +76,8 @@ public:
     bool mem_itd(const xstring& name);
     bool tab2mem(const xstring& name);
 
-    // ---- Also in tools/db.cpp, but don't hold the lock: these call the table of that name
-    // (tab.h). False if there is none.
+    // ---- Also in tools/db.cpp: calls the table of that name (tab.h). False if there is none.
+    // truncate_tab and load_tab_from_csv acquire the lock themselves: don't hold it, even shared.
 
     bool truncate_tab(const xstring& name);
     bool import_tab_from_csv(const xstring& name, const xstring& file, const xstring& separator,
